@@ -1,0 +1,85 @@
+#pragma once
+#include <compare>
+#include <cstddef>
+#include <cstdint>
+#include <optional>  // the lightest standard header that declares std::hash
+#include <type_traits>
+
+// Values list their fields once and get equality, order, hash and text form from that list:
+//
+//   struct FibVia {
+//     Zonet::IpGenAddr nextHop;
+//     Zonet::IntfId intf;
+//     uint32_t weight = 1;
+//     uint8_t flag = 0;
+//     KIV_FIELDS(Mpls::FibVia, nextHop, intf, weight, flag)
+//   };
+//
+// The type's name is written in full, as the text form shows it. Equality and order go by all members in the order of
+// their declaration, so list all of them. A value converts to true when it differs from the default. It stays an
+// aggregate: FibVia{.nextHop = a, .intf = i}. Printing and parsing are in platform/kiv/value/Text.h.
+//
+// A value that is no plain list (an address, an interned name) writes its own operators instead. Any value may give its
+// own `size_t hash() const`: std::hash takes that one, so the keys of huge tables can have a cheaper one than the
+// list's.
+#define KIV_FIELDS(TYPE, ...)                                   \
+  auto operator<=>(const TYPE&) const = default;                \
+  explicit operator bool() const { return !(*this == TYPE()); } \
+  struct KivFields {                                            \
+    static constexpr const char* type = #TYPE;                  \
+    static constexpr const char* names = #__VA_ARGS__;          \
+  };                                                            \
+  template <class Use>                                          \
+  constexpr decltype(auto) withFields(Use&& kivUse) const {     \
+    return kivUse(__VA_ARGS__);                                 \
+  }                                                             \
+  template <class Use>                                          \
+  constexpr decltype(auto) withFields(Use&& kivUse) {           \
+    return kivUse(__VA_ARGS__);                                 \
+  }
+
+namespace Kiv {
+
+template <class T>
+concept HasFields = requires {
+  typename T::KivFields;
+};
+template <class T>
+concept HasOwnHash = std::is_class_v<T> && requires(const T& value) {
+  { value.hash() } -> std::same_as<size_t>;
+};
+
+// Folds a word into a hash. Every bit of the result depends on every bit of both, the lowest ones included.
+constexpr uint64_t mixHash(uint64_t hash, uint64_t word) {
+  __extension__ using Wide = unsigned __int128;
+  Wide product = static_cast<Wide>(hash ^ word ^ 0x9e3779b97f4a7c15u) * 0xd6e8feb86659fd93u;
+  return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
+}
+
+template <class... Field>
+constexpr size_t hashFields(const Field&... field) {
+  uint64_t hash = 0;
+  auto add = [&hash]<class F>(const F& f) {
+    if constexpr (std::is_integral_v<F> || std::is_enum_v<F>) {
+      hash = mixHash(hash, static_cast<uint64_t>(f));
+    } else {
+      hash = mixHash(hash, std::hash<F>()(f));
+    }
+  };
+  (add(field), ...);
+  return hash;
+}
+
+}  // namespace Kiv
+
+template <class T>
+requires Kiv::HasFields<T> || Kiv::HasOwnHash<T>
+struct std::hash<T> {
+  size_t operator()(const T& value) const noexcept {
+    if constexpr (Kiv::HasOwnHash<T>) {
+      return value.hash();
+    } else {
+      return value.withFields([](const auto&... field) { return Kiv::hashFields(field...); });
+    }
+  }
+};
