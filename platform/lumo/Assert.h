@@ -13,7 +13,7 @@ using String = std::string;
 }  // namespace Lumo
 
 // Ends the process unless the condition holds; the text is the condition as it is written.
-#define LUMO_ASSERT(...)                              \
-  do {                                                \
-    if (!(__VA_ARGS__)) ::Lumo::fatal(#__VA_ARGS__);  \
+#define LUMO_ASSERT(...)                             \
+  do {                                               \
+    if (!(__VA_ARGS__)) ::Lumo::fatal(#__VA_ARGS__); \
   } while (false)

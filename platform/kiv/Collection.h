@@ -1,0 +1,280 @@
+#pragma once
+#include <algorithm>
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <functional>
+#include <memory>
+#include <new>
+#include <optional>
+#include <type_traits>
+#include <utility>
+
+namespace Kiv {
+
+// Where a walk stands. The walks under way form a list, so that a collection whose storage moves or goes can tell them.
+struct WalkPlace {
+  explicit WalkPlace(void* start) : body(start), next(first) {
+    if (next) next->previous = this;
+    first = this;
+  }
+  WalkPlace(const WalkPlace&) = delete;
+  WalkPlace& operator=(const WalkPlace&) = delete;
+  ~WalkPlace() {
+    (previous ? previous->next : first) = next;
+    if (next) next->previous = previous;
+  }
+  static void moved(const void* from, void* to) {
+    for (WalkPlace* walk = first; walk; walk = walk->next)
+      if (walk->body == from) walk->body = to;
+  }
+
+  void* body;
+  uint32_t at = 0;
+
+ private:
+  inline static WalkPlace* first = nullptr;
+  WalkPlace* next;
+  WalkPlace* previous = nullptr;
+};
+
+// Unordered storage of members that name their own key().
+//
+// Most collections are tiny, a few are huge: an empty one is a pointer, up to eight members are a short array, more are
+// hashed over slots that never move, and grow without ever stopping to rehash. The low bits of std::hash count.
+//
+// Any change may be made during a walk, the end of the collection included; a walk visits each member that stays.
+template <class Member>
+class Collection {
+ public:
+  using Key = std::remove_cvref_t<decltype(std::declval<const Member&>().key())>;
+
+  Collection() = default;
+  Collection(const Collection&) = delete;
+  Collection& operator=(const Collection&) = delete;
+  ~Collection() { clear(); }
+
+  uint32_t size() const { return body_ ? body_->live : 0; }
+
+  // Null when the key is absent; valid until the collection next changes.
+  Member* find(const Key& key) const {
+    if (!body_) return nullptr;
+    if (body_->isLarge()) {
+      for (uint32_t i = *head(bucket(key)); i != kEnd; i = slot(i).next)
+        if (slot(i).member.key() == key) return &slot(i).member;
+      return nullptr;
+    }
+    Slot* slots = shortSlots(body_);
+    for (uint32_t i = 0; i < body_->end; ++i)
+      if (!(slots[i].next & kFree) && slots[i].member.key() == key) return &slots[i].member;
+    return nullptr;
+  }
+
+  // The caller has made sure that the key is absent.
+  Member* insert(Member member) {
+    uint32_t i;
+    if (body_ && body_->free != kEnd) {
+      i = body_->free;
+      body_->free = slot(i).next & ~kFree;
+    } else {
+      if (!body_ || body_->end == body_->capacity) grow();
+      i = body_->end++;
+      if (body_->isLarge()) splitBucket(i);
+    }
+    Slot& s = slot(i);
+    std::construct_at(&s.member, std::move(member));
+    s.next = kEnd;
+    if (body_->isLarge()) link(i);
+    ++body_->live;
+    return &s.member;
+  }
+
+  // Removes a member and hands it out. The key may be the member's own.
+  std::optional<Member> take(const Key& key) {
+    if (!body_) return std::nullopt;
+    uint32_t i = 0;
+    if (body_->isLarge()) {
+      uint32_t* from = head(bucket(key));
+      while (*from != kEnd && !(slot(*from).member.key() == key)) from = &slot(*from).next;
+      if (*from == kEnd) return std::nullopt;
+      i = *from;
+      *from = slot(i).next;
+    } else {
+      Slot* slots = shortSlots(body_);
+      while (i < body_->end && (slots[i].next & kFree || !(slots[i].member.key() == key))) ++i;
+      if (i == body_->end) return std::nullopt;
+    }
+    Slot& s = slot(i);
+    std::optional<Member> result(std::move(s.member));
+    std::destroy_at(&s.member);
+    s.next = kFree | body_->free;
+    body_->free = i;
+    if (--body_->live == 0) discard(std::exchange(body_, nullptr));
+    return result;
+  }
+
+  void clear() {
+    Body* body = std::exchange(body_, nullptr);
+    if (!body) return;
+    WalkPlace::moved(body, nullptr);
+    for (uint32_t i = 0; i < body->end; ++i)
+      if (Slot& s = slotOf(body, i); !(s.next & kFree)) std::destroy_at(&s.member);
+    discard(body);
+  }
+
+  // Stands on a copy of its member, which may go meanwhile.
+  class Walk {
+   public:
+    explicit Walk(const Collection& collection) : place_(collection.body_) { settle(); }
+    bool valid() const { return member_.has_value(); }
+    void next() {
+      ++place_.at;
+      settle();
+    }
+    const Member& operator*() const { return *member_; }
+    const Member* operator->() const { return &*member_; }
+
+   private:
+    void settle() {
+      member_.reset();  // may end the collection
+      auto* body = static_cast<Body*>(place_.body);
+      if (!body) return;
+      for (; place_.at < body->end; ++place_.at)
+        if (const Slot& s = slotOf(body, place_.at); !(s.next & kFree)) {
+          member_.emplace(s.member);
+          return;
+        }
+    }
+    WalkPlace place_;
+    std::optional<Member> member_;
+  };
+
+ private:
+  static constexpr uint32_t kEnd = 0x7fffffff;  // of a chain of slots
+  static constexpr uint32_t kFree = 0x80000000;
+  static constexpr uint32_t kShort = 8;
+  static constexpr uint32_t kFirst = 16;  // slots in the first segment and in the second; each later one doubles
+
+  // In use, `next` is the next slot of the same bucket; free, it is marked and names the next free one.
+  struct Slot {
+    uint32_t next;
+    union {
+      Member member;
+    };
+  };
+  // Followed by the slots, or, when large, by the addresses of the segments: bucket heads, then slots.
+  struct alignas(std::max(alignof(Slot), alignof(void*))) Body {
+    uint32_t live = 0, end = 0, capacity = 0, free = kEnd;
+    bool isLarge() const { return capacity > kShort; }
+  };
+
+  static Slot* shortSlots(Body* body) { return reinterpret_cast<Slot*>(body + 1); }
+  static std::byte** segments(Body* body) { return reinterpret_cast<std::byte**>(body + 1); }
+  static uint32_t segmentOf(uint32_t i) { return i < kFirst ? 0 : std::bit_width(i / kFirst); }
+  static uint32_t segmentSize(uint32_t segment) { return segment ? kFirst << (segment - 1) : kFirst; }
+  static uint32_t offsetOf(uint32_t i) { return i < kFirst ? i : i - std::bit_floor(i); }
+  static size_t headBytes(uint32_t segment) {
+    return (segmentSize(segment) * sizeof(uint32_t) + alignof(Slot) - 1) / alignof(Slot) * alignof(Slot);
+  }
+  static Slot& slotOf(Body* body, uint32_t i) {
+    if (!body->isLarge()) return shortSlots(body)[i];
+    const uint32_t segment = segmentOf(i);
+    return reinterpret_cast<Slot*>(segments(body)[segment] + headBytes(segment))[offsetOf(i)];
+  }
+  Slot& slot(uint32_t i) const { return slotOf(body_, i); }
+
+  // There are as many buckets as slots were ever used. Each new one takes its share of an earlier one, so every
+  // insertion costs the same.
+  uint32_t* head(uint32_t bucket) const {
+    return reinterpret_cast<uint32_t*>(segments(body_)[segmentOf(bucket)]) + offsetOf(bucket);
+  }
+  uint32_t bucket(const Key& key) const {
+    const uint32_t full = std::bit_ceil(body_->end);
+    const uint32_t b = static_cast<uint32_t>(std::hash<Key>()(key)) & (full - 1);
+    return b < body_->end ? b : b - full / 2;
+  }
+  void splitBucket(uint32_t added) {
+    *head(added) = kEnd;
+    if (!added) return;
+    for (uint32_t* from = head(added - std::bit_floor(added)); *from != kEnd;) {
+      const uint32_t i = *from;
+      if (bucket(slot(i).member.key()) == added) {
+        *from = slot(i).next;
+        slot(i).next = *head(added);
+        *head(added) = i;
+      } else {
+        from = &slot(i).next;
+      }
+    }
+  }
+  void link(uint32_t i) {
+    uint32_t* first = head(bucket(slot(i).member.key()));
+    slot(i).next = *first;
+    *first = i;
+  }
+
+  static void* allocate(size_t bytes) {
+    void* memory = std::malloc(bytes);
+    if (!memory) throw std::bad_alloc();
+    return memory;
+  }
+  static Body* newBody(size_t bytes, uint32_t capacity) {
+    Body* body = new (allocate(sizeof(Body) + bytes)) Body;
+    body->capacity = capacity;
+    return body;
+  }
+  void grow() {
+    if (!body_)
+      body_ = newBody(sizeof(Slot), 1);
+    else if (body_->isLarge())
+      addSegment();
+    else
+      widen(body_->capacity * 2);
+  }
+  // No slot is free when a short body grows, so members keep their places.
+  void widen(uint32_t capacity) {
+    Body* old = body_;
+    if (capacity <= kShort) {
+      body_ = newBody(capacity * sizeof(Slot), capacity);
+    } else {
+      body_ = newBody(sizeof(std::byte*), kFirst);
+      segments(body_)[0] = static_cast<std::byte*>(allocate(headBytes(0) + kFirst * sizeof(Slot)));
+    }
+    body_->live = old->live;
+    while (body_->end < old->end) {
+      const uint32_t i = body_->end++;
+      if (body_->isLarge()) splitBucket(i);
+      std::construct_at(&slot(i).member, std::move(slotOf(old, i).member));
+      std::destroy_at(&slotOf(old, i).member);
+      slot(i).next = kEnd;
+      if (body_->isLarge()) link(i);
+    }
+    WalkPlace::moved(old, body_);
+    std::free(old);
+  }
+  void addSegment() {
+    const uint32_t count = segmentOf(body_->capacity);
+    auto* segment = static_cast<std::byte*>(allocate(headBytes(count) + segmentSize(count) * sizeof(Slot)));
+    if (std::has_single_bit(count)) {  // no room for another address
+      Body* old = body_;
+      body_ = newBody(2 * count * sizeof(std::byte*), 0);
+      *body_ = *old;
+      std::copy_n(segments(old), count, segments(body_));
+      WalkPlace::moved(old, body_);
+      std::free(old);
+    }
+    segments(body_)[count] = segment;
+    body_->capacity *= 2;
+  }
+  static void discard(Body* body) {
+    WalkPlace::moved(body, nullptr);
+    if (body->isLarge())
+      for (uint32_t i = 0; i < segmentOf(body->capacity); ++i) std::free(segments(body)[i]);
+    std::free(body);
+  }
+
+  Body* body_ = nullptr;
+};
+
+}  // namespace Kiv

@@ -1,0 +1,77 @@
+#include "platform/kiv/Entity.h"
+
+#include "platform/kiv/StateMachine.h"
+
+namespace Kiv {
+
+uint32_t newAttributeId() {
+  static uint32_t last = 0;
+  return ++last;
+}
+
+void Hub::add(const AttributePath& path, Ptr<Watch> watch) {
+  places_.push_back({path, std::move(watch)});
+  attributes_ |= uint64_t{1} << (path[0] % 64);
+}
+
+void Hub::remove(const Watch* watch) {
+  for (Place& place : places_)
+    if (place.watch.get() == watch) {
+      place.watch = nullptr;
+      unpacked_ = true;
+    }
+  pack();
+}
+
+void Hub::pack() {
+  if (depth_ || !unpacked_) return;
+  std::erase_if(places_, [](const Place& place) { return !place.watch; });
+  unpacked_ = false;
+}
+
+void Hub::fire(const Change& change) noexcept {
+  ++depth_;
+  for (size_t i = 0, end = places_.size(); i < end; ++i) {
+    if (places_[i].path != change.path || !places_[i].watch || !places_[i].watch->owner_->reacts()) continue;
+    const Ptr<Watch> watch = places_[i].watch;
+    const Ptr<StateMachine> machine(watch->owner_);
+    watch->fire(change);
+  }
+  --depth_;
+  pack();
+}
+
+Hub& Entity::hub() const {
+  if (!hub_) hub_ = Lumo::make<Hub>();
+  return *hub_;
+}
+
+bool Entity::observed() const {
+  for (const Entity* entity = this; entity; entity = entity->owner_)
+    if (entity->hub_) return true;
+  return false;
+}
+
+// Finds everybody who is to be told before the first reaction may move anything.
+void Entity::publish(uint32_t attribute, const void* key, const void* before) const {
+  struct Stop {
+    Ptr<Hub> hub;
+    Change change;
+  };
+  std::array<Stop, 3> stops;
+  size_t count = 0;
+  Change change{{attribute, 0, 0}, key, before, {}};
+  const Entity* entity = this;
+  for (size_t level = 1;; ++level) {
+    if (entity->hub_ && entity->hub_->mayWatch(attribute)) stops[count++] = {entity->hub_, change};
+    if (!entity->owner_ || level == stops.size()) break;
+    change.path[level] = entity->place_;
+    change.entries = {entity, change.entries[0]};
+    entity = entity->owner_;
+  }
+  if (!count) return;
+  const Ptr<const Entity> inner(this), outer(owner_);
+  for (size_t i = 0; i < count; ++i) stops[i].hub->fire(stops[i].change);
+}
+
+}  // namespace Kiv

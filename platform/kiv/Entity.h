@@ -1,0 +1,84 @@
+#pragma once
+#include <array>
+#include <vector>
+
+#include "platform/lumo/Ptr.h"
+
+namespace Kiv {
+using Lumo::Ptr;
+
+class Entity;
+class StateMachine;
+
+// A new number for an attribute, never 0.
+uint32_t newAttributeId();
+
+// A change as the watched entity sees it: the attribute that changed, the collection that holds the changed entry, and
+// the collection that holds that one's owner. 0 where the path is shorter.
+using AttributePath = std::array<uint32_t, 3>;
+
+// What happened: the member's key, the value or entry that was replaced or removed, and the entries on the way to the
+// change, outermost first.
+struct Change {
+  AttributePath path;
+  const void* key;
+  const void* before;
+  std::array<const Entity*, 2> entries;
+};
+
+// A machine's reaction to one attribute.
+class Watch : public Lumo::Object {
+ public:
+  explicit Watch(StateMachine* owner) : owner_(owner) {}
+  virtual void fire(const Change& change) = 0;
+  // It has been taken off its entity, for good.
+  virtual void left() {}
+
+ private:
+  friend class Hub;
+  StateMachine* const owner_;
+};
+
+// The watches of one entity, called in the order in which they came.
+class Hub final : public Lumo::Object {
+ public:
+  void add(const AttributePath& path, Ptr<Watch> watch);
+  void remove(const Watch* watch);
+  // False when nobody watches this attribute.
+  bool mayWatch(uint32_t attribute) const { return attributes_ >> (attribute % 64) & 1; }
+  // An exception that escapes a reaction ends the process.
+  void fire(const Change& change) noexcept;
+
+ private:
+  struct Place {
+    AttributePath path;
+    Ptr<Watch> watch;  // null: gone, to be cleared when no call runs
+  };
+  void pack();
+  std::vector<Place> places_;
+  uint64_t attributes_ = 0;
+  uint32_t depth_ = 0;
+  bool unpacked_ = false;
+};
+
+// State that others watch. Its attributes are declared with the macros of platform/kiv/Attributes.h.
+//
+// A change reaches the watches of the entity, then, if a collection created it, those of the collection's owner, and of
+// that one's owner: three levels in all.
+class Entity : public Lumo::Object {
+ public:
+  Hub& hub() const;
+
+ protected:
+  bool observed() const;
+  void publish(uint32_t attribute, const void* key, const void* before) const;
+
+ private:
+  template <class>
+  friend class Entries;
+  uint32_t place_ = 0;  // the owner's collection that holds this entity
+  const Entity* owner_ = nullptr;
+  mutable Ptr<Hub> hub_;
+};
+
+}  // namespace Kiv

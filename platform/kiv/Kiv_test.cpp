@@ -1,0 +1,232 @@
+#include "platform/kiv/Kiv.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+#include <string>
+
+namespace {
+using Lumo::Ptr;
+
+TEST(Collection, AgreesWithAMapThroughEverySizeAndBack) {
+  struct Member {
+    uint64_t k;
+    std::string value;
+    const uint64_t& key() const { return k; }
+  };
+  Kiv::Collection<Member> collection;
+  std::map<uint64_t, std::string> model;
+  std::mt19937 random(7);
+  for (uint32_t range : {4u, 12u, 70u, 3000u, 9u, 200000u, 2u})
+    for (uint32_t i = 0; i < std::min(range * 20, 200000u); ++i) {
+      const uint64_t key = random() % range * 3;
+      if (random() % 3) {
+        if (auto* member = collection.find(key))
+          ASSERT_EQ(member->value, model.at(key));
+        else
+          collection.insert({key, model.emplace(key, std::to_string(i) + " long enough for the heap").first->second});
+      } else {
+        auto gone = collection.take(key);
+        ASSERT_EQ(gone.has_value(), model.erase(key));
+      }
+      ASSERT_EQ(collection.size(), model.size());
+    }
+  for (Kiv::Collection<Member>::Walk walk(collection); walk.valid(); walk.next()) ASSERT_EQ(model.erase(walk->k), 1u);
+  EXPECT_TRUE(model.empty());
+}
+
+class Leaf final : public Kiv::Entity {
+ public:
+  explicit Leaf(int key) : id_(key) {}
+  KIV_KEY(int, id)
+  KIV_SET(int, member)
+  KIV_MAP(int, int, price)
+};
+class Branch final : public Kiv::Entity {
+ public:
+  explicit Branch(int key) : id_(key) {}
+  KIV_KEY(int, id)
+  KIV_ENTRIES(Leaf, leaf)
+};
+class Tree final : public Kiv::Entity {
+ public:
+  KIV_ENTRIES(Branch, branch)
+  KIV_VALUE(Ptr<Branch>, chosen)
+  KIV_VALUE(int, height, 3)
+};
+
+struct Recorder : Kiv::StateMachine {
+  void handleInitialized() override {}
+  std::vector<std::string> heard;
+};
+
+TEST(Watch, HearsEveryRealChangeThreeLevelsUpOnceAndWithWhatItReplaced) {
+  auto tree = Lumo::make<Tree>();
+  struct Machine final : Recorder {
+    explicit Machine(const Ptr<Tree>& tree) {
+      auto say = [this](auto... parts) { heard.push_back((std::to_string(parts) + ... + "")); };
+      watch<Tree::heightAttr>(tree, [=](const int* before) { say(*before); });
+      watch<Tree::branchAttr, Branch::leafAttr, Leaf::memberAttr>(tree, [=](int b, int l, int m) { say(b, l, m); });
+      watch<Tree::branchAttr, Branch::leafAttr, Leaf::priceAttr>(
+          tree, [=](int, int, int k, const int* before) { say(k, before ? *before : -1); });
+      watch<Tree::branchAttr>(tree, [=](int b) { say(b); });
+    }
+  };
+  auto leaf = tree->branchIs(1)->leafIs(2);
+  auto machine = Kiv::machine<Machine>(tree);
+  auto expect = [&](std::vector<std::string> lines) { EXPECT_EQ(std::exchange(machine->heard, {}), lines); };
+  tree->heightIs(3);
+  tree->heightIs(4);
+  leaf->memberIs(5);
+  leaf->memberIs(5);
+  leaf->memberDel(6);
+  expect({"3", "125"});
+  leaf->priceIs(7, 70);
+  leaf->priceIs(7, 70);
+  leaf->priceIs(7, 71);
+  EXPECT_EQ(leaf->priceDel(7), 71);
+  expect({"7-1", "770", "771"});
+  tree->branch(1)->leafDel(2);
+  leaf->memberIs(8);  // no longer in the tree
+  auto branch = tree->branchDel(1);
+  branch->leafIs(2)->memberIs(9);
+  expect({"1"});
+  machine->hasNotificationActiveIs(false);
+  tree->branchIs(3);
+  machine->hasNotificationActiveIs(true);
+  expect({});
+}
+
+TEST(Watch, ObserversAreCalledInTheOrderTheyCameAndANestedChangeIsToldFirst) {
+  auto tree = Lumo::make<Tree>();
+  std::string order;
+  struct Machine final : Recorder {
+    Machine(Ptr<Tree> tree, std::string& order, char name) {
+      watch<Tree::heightAttr>(tree, [tree, &order, name] {
+        order += name + std::to_string(tree->height());
+        if (name == 'a' && tree->height() == 1) tree->heightIs(2);
+      });
+    }
+  };
+  auto b = Kiv::machine<Machine>(tree, order, 'b');
+  auto a = Kiv::machine<Machine>(tree, order, 'a');
+  auto c = Kiv::machine<Machine>(tree, order, 'c');
+  tree->heightIs(1);
+  EXPECT_EQ(order, "b1a1b2a2c2c2");
+  order.clear();
+  b = Kiv::machine<Machine>(tree, order, 'b');
+  tree->heightIs(5);
+  EXPECT_EQ(order, "a5c5b5");
+}
+
+TEST(Watch, WalksAndMachinesMayEndInsideANotice) {
+  auto tree = Lumo::make<Tree>();
+  auto leaf = tree->branchIs(1)->leafIs(1);
+  for (int i = 0; i < 40; ++i) leaf->memberIs(i);
+  leaf = nullptr;
+  struct Machine final : Recorder {
+    Machine(const Ptr<Tree>& tree, Ptr<Machine>& self) {
+      watch<Tree::branchAttr>(tree, [this, &self](int) {
+        self = nullptr;
+        heard.push_back("still whole");
+      });
+    }
+  };
+  Ptr<Machine> machine;
+  machine = Kiv::machine<Machine>(tree, machine);
+  int seen = 0;
+  for (auto& branch : tree->branch())
+    for (auto& l : branch.leaf())
+      for (int member : l.member()) {
+        tree->branchDel(1);
+        l.memberDel(member);
+        ++seen;
+      }
+  EXPECT_EQ(seen, 40);
+  EXPECT_FALSE(machine);
+
+  leaf = tree->branchIs(1)->leafIs(1);
+  for (int i = 0; i < 40; ++i) leaf->memberIs(i);
+  seen = 0;
+  for (int member : leaf->member()) {
+    leaf->memberDel(member + 1);
+    leaf->memberIs(member + 100);
+    if (++seen == 30) {
+      tree->branchDel(1);
+      leaf = nullptr;
+    }
+  }
+  EXPECT_EQ(seen, 30);
+}
+
+TEST(Follow, JoinsTheNewInputAndLeavesTheOldOne) {
+  struct Machine final : Kiv::StateMachine {
+    Machine(Ptr<Tree> t, std::string& l) : tree(t), log(l) {}
+    void handleInitialized() override {
+      follow<Tree::chosenAttr>(tree, [this](const Ptr<Branch>& now, const Ptr<Branch>& before) {
+        log += std::to_string(before ? before->id() : 0) + ">" + std::to_string(now ? now->id() : 0) + " ";
+        if (now && now->id() == 7) tree->chosenIs(nullptr);  // replaced before the watch below is made
+        watch<Branch::leafAttr>(now, [this](int leaf) { log += std::to_string(leaf) + " "; });
+      });
+    }
+    Ptr<Tree> tree;
+    std::string& log;
+  };
+  auto tree = Lumo::make<Tree>();
+  auto one = Lumo::make<Branch>(1), seven = Lumo::make<Branch>(7);
+  tree->chosenIs(one);
+  std::string log;
+  auto machine = Kiv::machine<Machine>(tree, log);
+  one->leafIs(11);
+  EXPECT_EQ(std::exchange(log, ""), "0>1 11 ");
+  tree->chosenIs(seven);
+  seven->leafIs(12);
+  one->leafIs(13);
+  EXPECT_EQ(std::exchange(log, ""), "1>7 7>0 ");
+  tree->chosenIs(one);
+  one->leafDel(13);
+  EXPECT_EQ(std::exchange(log, ""), "0>1 13 ");
+  machine = nullptr;
+  one->leafDel(11);
+  tree->chosenIs(nullptr);
+  EXPECT_EQ(log, "");
+}
+
+TEST(Machine, AConstructorThatThrowsLeavesNoWatch) {
+  struct Machine final : Recorder {
+    explicit Machine(const Ptr<Tree>& tree) {
+      watch<Tree::heightAttr>(tree, [this] { heard.clear(); });
+      throw 1;
+    }
+  };
+  auto tree = Lumo::make<Tree>();
+  EXPECT_THROW(Kiv::machine<Machine>(tree), int);
+  tree->heightIs(1);
+}
+
+TEST(Slot, KeepsAMachineOnEqualInputsAndTellsAReplacedOne) {
+  struct Machine final : Kiv::StateMachine {
+    Machine(Ptr<Tree> t, int n, std::string* l) : tree(t), number(n), log(l) {}
+    void handleInitialized() override { *log += "+" + std::to_string(number); }
+    void handleDelete() override { *log += (replaced() ? "r" : "-") + std::to_string(number); }
+    Ptr<Tree> tree;
+    int number;
+    std::string* log;
+  };
+  auto tree = Lumo::make<Tree>();
+  std::string log;
+  Kiv::Slot<Machine, Kiv::Replace::buildFirst, Ptr<Tree>, int, std::string*> first;
+  Kiv::Slot<Machine, Kiv::Replace::dropFirst, Ptr<Tree>, int, std::string*> drop;
+  first.ensure(tree, 1, &log);
+  first.ensure(tree, 1, &log);
+  first.ensure(tree, 2, &log);
+  first.drop();
+  first.ensure(tree, 2, &log);
+  EXPECT_EQ(std::exchange(log, ""), "+1+2r1-2+2");
+  drop.ensure(tree, 1, &log);
+  drop.ensure(tree, 2, &log);
+  EXPECT_EQ(log, "+1-1+2");
+}
+
+}  // namespace

@@ -1,0 +1,43 @@
+#pragma once
+#include <optional>
+#include <tuple>
+
+#include "platform/kiv/StateMachine.h"
+
+namespace Kiv {
+
+// Holds a machine that its owner builds again when the inputs change.
+//
+// buildFirst: old and new live for a moment on the same outputs; the new one takes over what it finds and the old one,
+// replaced(), withdraws nothing. dropFirst: for a machine that empties its outputs at its end.
+template <class T, Replace order, class... Inputs>
+class Slot {
+ public:
+  // Keeps the machine that was built on equal inputs.
+  const Ptr<T>& ensure(Inputs... inputs) {
+    std::tuple<Inputs...> now(inputs...);
+    if (machine_ && inputs_ == now) return machine_;
+    if constexpr (order == Replace::dropFirst) drop();
+    Ptr<T> next = machine<T>(inputs...);
+    inputs_ = std::move(now);
+    if (machine_) static_cast<StateMachine&>(*machine_).replaced_ = true;
+    std::swap(machine_, next);
+    return machine_;
+  }
+  // Hands the machine out, muted; it ends with the last reference.
+  Ptr<T> drop() {
+    Ptr<T> machine = std::exchange(machine_, nullptr);
+    inputs_.reset();
+    if (machine) machine->hasNotificationActiveIs(false);
+    return machine;
+  }
+  const Ptr<T>& get() const { return machine_; }
+  T* operator->() const { return machine_.get(); }
+  explicit operator bool() const { return static_cast<bool>(machine_); }
+
+ private:
+  Ptr<T> machine_;
+  std::optional<std::tuple<Inputs...>> inputs_;
+};
+
+}  // namespace Kiv

@@ -1,0 +1,34 @@
+#include "platform/kiv/StateMachine.h"
+
+#include "platform/lumo/Assert.h"
+
+namespace Kiv {
+
+void WatchScope::add(const Entity& entity, const AttributePath& path, Ptr<Watch> watch) {
+  if (closed_) return;  // the input that it belongs to has been replaced meanwhile
+  entity.hub().add(path, watch);
+  places_.push_back({Ptr<Hub>(&entity.hub()), std::move(watch)});
+}
+
+void WatchScope::close() {
+  closed_ = true;
+  for (Place& place : std::exchange(places_, {})) {
+    place.hub->remove(place.watch.get());
+    place.watch->left();
+  }
+}
+
+void StateMachine::start() {
+  LUMO_ASSERT(!started_);
+  started_ = active_ = true;
+  handleInitialized();
+}
+
+void StateMachine::onZeroReferences() {
+  active_ = false;
+  scope_->close();
+  if (started_) handleDelete();
+  delete this;
+}
+
+}  // namespace Kiv

@@ -1,0 +1,167 @@
+#pragma once
+#include <concepts>
+#include <type_traits>
+
+#include "platform/kiv/Entity.h"
+
+namespace Kiv {
+
+// What an owner ends first when it replaces a machine.
+enum class Replace { buildFirst, dropFirst };
+
+// Watches that were made together and leave together.
+class WatchScope final : public Lumo::Object {
+ public:
+  ~WatchScope() override { close(); }
+  void add(const Entity& entity, const AttributePath& path, Ptr<Watch> watch);
+  void close();
+
+ private:
+  struct Place {
+    Ptr<Hub> hub;
+    Ptr<Watch> watch;
+  };
+  std::vector<Place> places_;
+  bool closed_ = false;
+};
+
+// A machine reacts from start() until its last reference goes, and is held while it does. It reads the present state of
+// its inputs and never trusts the order of news; it writes only downstream of what it watches.
+class StateMachine : public Lumo::Object {
+ public:
+  // Once, by Kiv::machine().
+  void start();
+  // Mutes in place: the machine keeps its turn among the observers. What happened meanwhile is not told again.
+  void hasNotificationActiveIs(bool active) { active_ = active; }
+  bool reacts() const { return active_; }
+  // In handleDelete(): a successor has taken over the outputs.
+  bool replaced() const { return replaced_; }
+
+ protected:
+  StateMachine() : scope_(Lumo::make<WatchScope>()) {}
+  ~StateMachine() override { scope_->close(); }  // a constructor that throws leaves no watch behind
+
+  virtual void handleInitialized() = 0;
+  // Runs while the object is still whole.
+  virtual void handleDelete() {}
+
+  // Calls f(key) for each change of an attribute, f(entry, key) for one inside the entries of a collection, and
+  // f(outer, entry, key) one level further down; a single value has no key. An f that takes one argument more gets a
+  // pointer to what was replaced or removed, null where nothing was. Replays nothing; a null entity has no news.
+  template <class... Path, class E, class F>
+  void watch(const Ptr<E>& entity, F f) {
+    if (entity)
+      join<Path...>(*entity, [f = std::move(f)](const Change& change) mutable { call<0, Path...>(change, f); });
+  }
+
+  // Calls f(entry, member) for each member of an entry that appears, for each member that comes or goes, and for each
+  // that a departing entry still lists.
+  template <class Outer, class Inner, class E, class F>
+  void watchPairs(const Ptr<E>& entity, F f) {
+    if (!entity) return;
+    join<Outer>(*entity, [f, e = entity.get()](const Change& change) mutable {
+      const auto& key = *static_cast<const typename Outer::Key*>(change.key);
+      if (change.before)
+        for (const auto& member : Inner::of(*static_cast<const typename Outer::Entry*>(change.before)))
+          f(key, keyOf(member));
+      if (auto now = Outer::at(std::as_const(*e), key))
+        for (const auto& member : Inner::of(*now)) f(key, keyOf(member));
+    });
+    watch<Outer, Inner>(entity, std::move(f));
+  }
+
+  // Follows an attribute that names an input: f(now, before) joins the new one, at once and whenever the attribute
+  // changes. The watches that f makes leave before its next turn.
+  template <class Attribute, class E, class F>
+  void follow(const Ptr<E>& holder, F f) {
+    if (!holder) return;
+    using Value = std::remove_cvref_t<decltype(Attribute::get(*holder))>;
+    struct Follower final : Watch {
+      Follower(StateMachine* machine, const E* from, F turn) : Watch(machine), owner(machine), entity(from), f(turn) {}
+      void fire(const Change&) override {
+        const Value now = Attribute::get(*entity), was = std::exchange(before, now);
+        left();
+        scope = Lumo::make<WatchScope>();
+        const Ptr<WatchScope> outer = std::exchange(owner->scope_, scope);
+        f(now, was);
+        owner->scope_ = outer;
+      }
+      void left() override {
+        if (scope) scope->close();
+      }
+      StateMachine* const owner;
+      const E* const entity;
+      F f;
+      Value before{};
+      Ptr<WatchScope> scope;
+    };
+    auto follower = Lumo::make<Follower>(this, holder.get(), std::move(f));
+    scope_->add(*holder, pathTo<Attribute>(), follower);
+    follower->fire({});
+  }
+
+ private:
+  template <class Attribute, class... Rest>
+  static AttributePath pathTo() {
+    if constexpr (sizeof...(Rest) == 0) {
+      return {Attribute::id(), 0, 0};
+    } else {
+      AttributePath path = pathTo<Rest...>();
+      path[sizeof...(Rest)] = Attribute::id();
+      return path;
+    }
+  }
+  template <class... Path, class F>
+  void join(const Entity& entity, F f) {
+    struct Reaction final : Watch {
+      Reaction(StateMachine* owner, F reaction) : Watch(owner), f(std::move(reaction)) {}
+      void fire(const Change& change) override { f(change); }
+      F f;
+    };
+    scope_->add(entity, pathTo<Path...>(), Lumo::make<Reaction>(this, std::move(f)));
+  }
+
+  template <size_t level, class Attribute, class... Rest, class F, class... Keys>
+  static void call(const Change& change, F& f, const Keys&... keys) {
+    if constexpr (sizeof...(Rest) > 0)
+      call<level + 1, Rest...>(change, f, keys...,
+                               static_cast<const typename Attribute::Entry*>(change.entries[level])->kivKey());
+    else if constexpr (requires { typename Attribute::Key; })
+      tell<Attribute>(change, f, keys..., *static_cast<const typename Attribute::Key*>(change.key));
+    else
+      tell<Attribute>(change, f, keys...);
+  }
+  template <class Attribute, class F, class... Keys>
+  static void tell(const Change& change, F& f, const Keys&... keys) {
+    if constexpr (std::invocable<F&, const Keys&...>)
+      f(keys...);
+    else
+      f(keys..., static_cast<const typename Attribute::Before*>(change.before));
+  }
+  template <class T>
+  static const auto& keyOf(const T& member) {
+    if constexpr (requires { member.kivKey(); })
+      return member.kivKey();
+    else if constexpr (requires { member.key(); })
+      return member.key();
+    else
+      return member;
+  }
+
+  void onZeroReferences() final;
+
+  template <class, Replace, class...>
+  friend class Slot;
+  Ptr<WatchScope> scope_;
+  bool started_ = false, active_ = false, replaced_ = false;
+};
+
+// Builds a machine on its inputs and starts it.
+template <class T, class... Inputs>
+Ptr<T> machine(Inputs&&... inputs) {
+  Ptr<T> result = Lumo::make<T>(std::forward<Inputs>(inputs)...);
+  result->start();
+  return result;
+}
+
+}  // namespace Kiv

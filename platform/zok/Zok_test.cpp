@@ -1,0 +1,79 @@
+#include <gtest/gtest.h>
+
+#include "platform/zok/ReviewQueue.h"
+
+namespace {
+using Lumo::Ptr;
+using Zok::TaskScheduler;
+
+struct Worker final : Kiv::StateMachine {
+  Worker(Ptr<TaskScheduler> scheduler, std::function<void(int)> review, Zok::Seconds delay)
+      : queue(this, scheduler, "worker", std::move(review), delay) {}
+  void handleInitialized() override {}
+  Zok::ReviewQueue<int> queue;
+};
+
+TEST(TimerTask, ADayPassesInNoTime) {
+  auto scheduler = Lumo::make<TaskScheduler>();
+  std::string order;
+  Zok::TimerTask a(nullptr, scheduler, "a", [&] { order += 'a'; });
+  Zok::TimerTask b(nullptr, scheduler, "b", [&] {
+    order += 'b';
+    EXPECT_FALSE(b.taskScheduled());
+    b.scheduleTaskDelay(3600);
+  });
+  a.scheduleTaskDelay(60);
+  b.scheduleTask();
+  b.scheduleTask();
+  EXPECT_EQ(order, "");
+  scheduler->runUntilIdle();
+  EXPECT_EQ(order, "b");
+  a.scheduleTaskLowestDelay(70);
+  EXPECT_EQ(a.currentExpirationTime(), 60);
+  scheduler->runFor(59.5);
+  EXPECT_EQ(order, "b");
+  scheduler->runFor(0.5);
+  EXPECT_EQ(order, "ba");
+  scheduler->runFor(86400);
+  EXPECT_EQ(order, "ba" + std::string(24, 'b'));
+  b.stopTimerTask();
+  EXPECT_EQ(scheduler->nextDue(), Kiv::kNever);
+}
+
+TEST(ReviewQueue, AKeyWaitsOnceAndMayComeBackWhileItIsReviewed) {
+  auto scheduler = Lumo::make<TaskScheduler>();
+  scheduler->sliceIs(2);
+  std::vector<int> seen;
+  Ptr<Worker> worker;
+  worker = Kiv::machine<Worker>(
+      scheduler,
+      [&](int key) {
+        seen.push_back(key);
+        if (key == 1 && seen.size() < 4) worker->queue.add(1);
+      },
+      0.1);
+  for (int key : {1, 2, 1, 3}) worker->queue.add(key);
+  EXPECT_EQ(worker->queue.pending(), 3u);
+  scheduler->runUntilIdle();
+  EXPECT_TRUE(seen.empty());
+  scheduler->currentTimeIs(0.1);
+  EXPECT_TRUE(scheduler->runNext());
+  EXPECT_EQ(seen, (std::vector{1, 2}));
+  scheduler->runUntilIdle();
+  EXPECT_EQ(seen, (std::vector{1, 2, 3, 1}));
+}
+
+TEST(ReviewQueue, AMachineMayEndInItsOwnReview) {
+  auto scheduler = Lumo::make<TaskScheduler>();
+  Ptr<Worker> worker;
+  int seen = 0;
+  worker = Kiv::machine<Worker>(
+      scheduler, [&](int) { ++seen, worker = nullptr; }, 0);
+  worker->queue.add(1);
+  worker->queue.add(2);
+  scheduler->runUntilIdle();
+  EXPECT_EQ(seen, 2);  // held until the run is over
+  EXPECT_EQ(scheduler->nextDue(), Kiv::kNever);
+}
+
+}  // namespace
