@@ -1,0 +1,139 @@
+#pragma once
+#include <optional>
+#include <string>
+
+#include "platform/kiv/Attributes.h"
+
+// A collection of a shared-memory table, a line in its entity: values that carry their own key().
+//
+//   KIV_TABLE(V, x)  // x() to walk  xs() counts  xHas(k)  xFind(k) -> optional<V>  x(k) -> V or V{}  xIs(v)  xDel(k)
+//   -> bool
+//                    // xDelAll()  xControl()
+//
+// An entry that is found corrupt is reported to the table and read as absent, by look-ups and walks alike. A write
+// replaces the whole value; every real change is published, an equal write or the removal of what is absent is none.
+
+namespace KivMemtab {
+
+// What the writer says of a collection, and what its readers have found wrong with it.
+class CollectionControl : public Kiv::Entity {
+ public:
+  // The writer has filled the collection for the first time.
+  KIV_VALUE(bool, controlReady)
+  // The writer has no change under way.
+  KIV_VALUE(bool, quiesced)
+
+ public:
+  void doCorruptionDetected(const std::string& message);
+  uint32_t corruptions() const { return corruptions_; }
+
+ private:
+  uint32_t corruptions_ = 0;
+};
+
+template <class V>
+class Table {
+ public:
+  using Key = typename Kiv::Collection<V>::Key;
+
+  class Control final : public CollectionControl {
+   public:
+    // For tests: the entry can't be read any more.
+    void corruptIs(const Key& key) {
+      if (!corrupt_.find(key)) corrupt_.insert({key});
+    }
+    bool corrupt(const Key& key) const { return corrupt_.find(key); }
+
+   private:
+    Kiv::Collection<Kiv::SetMember<Key>> corrupt_;
+  };
+
+  Control& control() const {
+    if (!control_) control_ = Lumo::make<Control>();
+    return *control_;
+  }
+  // Null when the entry is absent or corrupt; valid until the collection next changes.
+  const V* read(const Key& key) const {
+    const V* value = values.find(key);
+    return value && readable(control_, key) ? value : nullptr;
+  }
+
+  class Walk {
+   public:
+    explicit Walk(const Table& table) : control_(table.control_), walk_(table.values) { skipCorrupt(); }
+    bool valid() const { return walk_.valid(); }
+    void next() {
+      walk_.next();
+      skipCorrupt();
+    }
+    const V& operator*() const { return *walk_; }
+
+   private:
+    void skipCorrupt() {
+      while (walk_.valid() && !readable(control_, walk_->key())) walk_.next();
+    }
+    const Kiv::Ptr<Control> control_;
+    typename Kiv::Collection<V>::Walk walk_;
+  };
+
+  Kiv::Collection<V> values;
+
+ private:
+  static bool readable(const Kiv::Ptr<Control>& control, const Key& key) {
+    if (!control || !control->corrupt(key)) return true;
+    control->doCorruptionDetected("corrupt table entry");
+    return false;
+  }
+  mutable Kiv::Ptr<Control> control_;
+};
+
+template <class V>
+using TableRange = Kiv::Range<Table<V>, [](const V& value) -> const V& { return value; }>;
+
+}  // namespace KivMemtab
+
+#define KIV_TABLE(V, x)                                                                                       \
+ public:                                                                                                      \
+  struct x##Attr {                                                                                            \
+    using Key = typename KivMemtab::Table<V>::Key;                                                            \
+    using Before = V;                                                                                         \
+    static uint32_t id() { return Kiv::attributeId<x##Attr>; }                                                \
+    static auto of(const auto& entity) { return entity.x(); }                                                 \
+  };                                                                                                          \
+  KivMemtab::TableRange<V> x() const { return KivMemtab::TableRange<V>(x##_); }                               \
+  uint32_t x##s() const { return x##_.values.size(); }                                                        \
+  bool x##Has(const x##Attr::Key& key) const { return x##_.read(key); }                                       \
+  std::optional<V> x##Find(const x##Attr::Key& key) const {                                                   \
+    const V* value = x##_.read(key);                                                                          \
+    return value ? std::optional<V>(*value) : std::nullopt;                                                   \
+  }                                                                                                           \
+  V x(const x##Attr::Key& key) const {                                                                        \
+    const V* value = x##_.read(key);                                                                          \
+    return value ? *value : V{};                                                                              \
+  }                                                                                                           \
+  void x##Is(V value) {                                                                                       \
+    const x##Attr::Key key = value.key();                                                                     \
+    if (V* present = x##_.values.find(key)) {                                                                 \
+      if (*present == value) return;                                                                          \
+      std::swap(*present, value);                                                                             \
+      publish(x##Attr::id(), &key, &value);                                                                   \
+    } else {                                                                                                  \
+      x##_.values.insert(std::move(value));                                                                   \
+      publish(x##Attr::id(), &key, nullptr);                                                                  \
+    }                                                                                                         \
+  }                                                                                                           \
+  bool x##Del(const x##Attr::Key& key) {                                                                      \
+    const auto gone = x##_.values.take(key);                                                                  \
+    if (!gone) return false;                                                                                  \
+    const x##Attr::Key copy = gone->key();                                                                    \
+    publish(x##Attr::id(), &copy, &*gone);                                                                    \
+    return true;                                                                                              \
+  }                                                                                                           \
+  void x##DelAll() {                                                                                          \
+    if (!observed()) return x##_.values.clear();                                                              \
+    for (typename Kiv::Collection<V>::Walk walk(x##_.values); walk.valid(); walk.next()) x##Del(walk->key()); \
+  }                                                                                                           \
+  typename KivMemtab::Table<V>::Control& x##Control() const { return x##_.control(); }                        \
+                                                                                                              \
+ private:                                                                                                     \
+  KivMemtab::Table<V> x##_;
