@@ -1,7 +1,9 @@
 #pragma once
 #include <compare>
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <iosfwd>
 #include <optional>  // the lightest standard header that declares std::hash
 #include <type_traits>
 
@@ -17,7 +19,7 @@
 //
 // The type's name is written in full, as the text form shows it. Equality and order go by all members in the order of
 // their declaration, so list all of them. A value converts to true when it differs from the default. It stays an
-// aggregate: FibVia{.nextHop = a, .intf = i}. Printing and parsing are in platform/kiv/value/Text.h.
+// aggregate: FibVia{.nextHop = a, .intf = i}. A source that prints or parses values includes platform/kiv/value/Text.h.
 //
 // A value that is no plain list (an address, an interned name) writes its own operators instead. Any value may give its
 // own `size_t hash() const`: std::hash takes that one, so the keys of huge tables can have a cheaper one than the
@@ -36,9 +38,17 @@
   template <class Use>                                          \
   constexpr decltype(auto) withFields(Use&& kivUse) {           \
     return kivUse(__VA_ARGS__);                                 \
+  }                                                             \
+  template <std::derived_from<std::ostream> Stream>             \
+  friend Stream& operator<<(Stream& out, const TYPE& value) {   \
+    Kiv::Printer<Stream>::print(out, value);                    \
+    return out;                                                 \
   }
 
 namespace Kiv {
+
+template <class Stream>
+struct Printer;  // in platform/kiv/value/Text.h: include it to print values
 
 template <class T>
 concept HasFields = requires {

@@ -1,0 +1,129 @@
+#pragma once
+#include <compare>
+#include <cstddef>
+#include <cstdint>
+#include <initializer_list>
+#include <new>
+#include <utility>
+
+#include "platform/kiv/value/Fields.h"
+
+namespace Kiv {
+
+// An array that is almost always tiny. The first `inlineRoom` elements need no memory of their own; more move to the
+// heap together. Two labels or one pointer fit into 16 bytes, the bookkeeping included. Only <new> and <utility> are
+// needed, because nearly everything includes this.
+template <class T, uint32_t inlineRoom>
+class SmallArray {
+ public:
+  SmallArray() noexcept {}
+  SmallArray(std::initializer_list<T> values) {
+    reserve(static_cast<uint32_t>(values.size()));
+    for (const T& value : values) push_back(value);
+  }
+  SmallArray(const SmallArray& other) {
+    reserve(other.size_);
+    for (const T& value : other) push_back(value);
+  }
+  SmallArray(SmallArray&& other) noexcept { take(other); }
+  ~SmallArray() { drop(); }
+  SmallArray& operator=(const SmallArray& other) {
+    if (this != &other) *this = SmallArray(other);
+    return *this;
+  }
+  SmallArray& operator=(SmallArray&& other) noexcept {
+    if (this != &other) {
+      drop();
+      take(other);
+    }
+    return *this;
+  }
+
+  uint32_t size() const { return size_; }
+  bool empty() const { return size_ == 0; }
+  const T* begin() const { return room_ > inlineRoom ? heap_ : inline_; }
+  const T* end() const { return begin() + size_; }
+  T* begin() { return room_ > inlineRoom ? heap_ : inline_; }
+  T* end() { return begin() + size_; }
+  // The index must be below size().
+  const T& operator[](uint32_t index) const { return begin()[index]; }
+  T& operator[](uint32_t index) { return begin()[index]; }
+  const T& back() const { return end()[-1]; }
+  T& back() { return end()[-1]; }
+
+  void push_back(T value) {
+    if (size_ == room_) reserve(room_ * 2);
+    new (end()) T(std::move(value));
+    ++size_;
+  }
+  void pop_back() { end()[-1].~T(), --size_; }
+  // New elements are defaults.
+  void resize(uint32_t size) {
+    reserve(size);
+    while (size_ > size) pop_back();
+    while (size_ < size) push_back(T());
+  }
+  void reserve(uint32_t room) {
+    if (room <= room_) return;
+    T* memory = static_cast<T*>(::operator new(room * sizeof(T)));
+    uint32_t size = size_;
+    moveTo(memory);
+    drop();
+    heap_ = memory;
+    room_ = room;
+    size_ = size;
+  }
+
+  friend bool operator==(const SmallArray& a, const SmallArray& b) {
+    if (a.size_ != b.size_) return false;
+    for (uint32_t i = 0; i < a.size_; ++i) {
+      if (!(a[i] == b[i])) return false;
+    }
+    return true;
+  }
+  // By the first element that differs, then by length.
+  friend std::strong_ordering operator<=>(const SmallArray& a, const SmallArray& b) {
+    for (uint32_t i = 0; i < a.size_ && i < b.size_; ++i) {
+      if (auto order = a[i] <=> b[i]; order != 0) return order;
+    }
+    return a.size_ <=> b.size_;
+  }
+  explicit operator bool() const { return !empty(); }
+  size_t hash() const {
+    uint64_t result = size_;
+    for (const T& value : *this) result = mixHash(result, hashFields(value));
+    return result;
+  }
+
+ private:
+  void moveTo(T* memory) noexcept {
+    for (T& value : *this) new (memory++) T(std::move(value));
+  }
+  // Leaves the array empty and without memory.
+  void drop() noexcept {
+    while (size_ > 0) pop_back();
+    if (room_ > inlineRoom) ::operator delete(heap_);
+    room_ = inlineRoom;
+  }
+  // Empties the other; this one must be empty and without memory.
+  void take(SmallArray& other) noexcept {
+    if (other.room_ > inlineRoom) {
+      heap_ = other.heap_;
+      room_ = std::exchange(other.room_, inlineRoom);
+      size_ = std::exchange(other.size_, 0);
+    } else {
+      other.moveTo(inline_);
+      size_ = other.size_;
+      other.drop();
+    }
+  }
+
+  uint32_t size_ = 0;
+  uint32_t room_ = inlineRoom;
+  union {
+    T* heap_;
+    T inline_[inlineRoom];
+  };
+};
+
+}  // namespace Kiv

@@ -1,0 +1,27 @@
+#pragma once
+#include "platform/kiv/value/Enum.h"
+
+namespace Mpls {
+
+namespace LFib {
+
+// Who makes label routes. When several claim a label, the lowest number wins. Numbers beyond the list are legal.
+KIV_ENUM(Source, uint8_t,  //
+         none, ribInjection, staticMpls, staticMulticast, vrfLabel, unused5, bgpL2Evpn, bgpL3Vpn, rsvp, rsvpAlternate,
+         pseudowire, ldp, mldp,                                                                             //
+         isisSrToBgpLu, isisSrV4Prefix, isisSrV4Adjacency, isisSrV6Prefix, isisSrV6Adjacency, isisSrToLdp,  //
+         isisProxySegment, ldpToIsisSr,                                                                     //
+         ospfSrV4Prefix, ospfSrV4Adjacency, ospfSrToLdp, ospfProxySegment, ldpToOspfSr,                     //
+         bgpLu, bgpLuToLdp, ldpToBgpLu, srTePolicy, srP2mp, bgpLuToIsisSr, bgpLinkState, unused33, debug)
+
+constexpr Source SourceInstance(unsigned number) { return static_cast<Source>(number); }
+
+}  // namespace LFib
+
+// Whether the source also publishes its routes as tunnels.
+constexpr bool isLfibSourceTunnelProducer(LFib::Source source) {
+  return source == LFib::Source::ldp || source == LFib::Source::isisSrV4Prefix ||
+         source == LFib::Source::isisSrV6Prefix || source == LFib::Source::ospfSrV4Prefix;
+}
+
+}  // namespace Mpls

@@ -1,0 +1,43 @@
+#pragma once
+#include "platform/zonet/IntfId.h"
+#include "platform/zonet/IpGenAddr.h"
+#include "platform/zonet/MplsLabelStack.h"
+
+namespace Mpls {
+
+// What a packet carries below the label that a route takes off. `automatic`: IPv4 or IPv6, as its first bits say.
+KIV_ENUM(PayloadType, uint8_t, none = 0, ipv4_ = 2, ipv6_ = 3, automatic = 5)
+
+// A next hop of a label route, before it is written into an LFIB.
+struct Via {
+  Zonet::IpGenAddr nextHop;
+  Zonet::MplsLabelAction labelAction = Zonet::MplsLabelAction::push;
+  Zonet::DynamicMplsLabelStack labelStack;
+  Zonet::IntfId intf;
+  PayloadType payloadType = PayloadType::none;
+  uint8_t fibViaFlag = 0;
+  uint8_t code = 0;
+  uint32_t weight = 1;
+  KIV_FIELDS(Mpls::Via, nextHop, labelAction, labelStack, intf, payloadType, fibViaFlag, code, weight)
+
+  // "10.0.1.2 Ethernet1 swap 200", and " weight 2" unless that is 1.
+  void print(std::ostream& out) const;
+};
+
+// The next hops of a route, in order and each once.
+class ViaSet {
+ public:
+  void viaIs(Via via);
+  const Kiv::SmallArray<Via, 1>& via() const { return vias_; }
+  uint32_t vias() const { return vias_.size(); }
+  explicit operator bool() const { return !vias_.empty(); }
+  auto operator<=>(const ViaSet&) const = default;
+  size_t hash() const { return vias_.hash(); }
+
+ private:
+  Kiv::SmallArray<Via, 1> vias_;
+};
+
+std::ostream& operator<<(std::ostream&, const ViaSet&);
+
+}  // namespace Mpls

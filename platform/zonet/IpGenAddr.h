@@ -1,0 +1,51 @@
+#pragma once
+#include <array>
+#include <compare>
+#include <cstring>
+#include <iosfwd>
+#include <string>
+#include <string_view>
+
+#include "platform/kiv/value/Fields.h"
+#include "platform/zonet/AddressFamily.h"
+
+namespace Zonet {
+
+// An IPv4 or IPv6 address in 17 bytes. The default has no family and stands for "not given"; it differs from 0.0.0.0.
+// Addresses are ordered by family, then by number.
+class IpGenAddr {
+ public:
+  // An IPv4 address fills the first four bytes and leaves the rest zero.
+  using Bytes = std::array<uint8_t, 16>;
+
+  IpGenAddr() = default;
+  // From "10.0.1.2" or "2001:db8::1"; "" gives the default. Anything else is a Kiv::RangeError.
+  explicit IpGenAddr(std::string_view text);
+  // In network order.
+  IpGenAddr(AddressFamily af, const Bytes& bytes) : af_(af), bytes_(bytes) {}
+
+  AddressFamily af() const { return af_; }
+  const Bytes& bytes() const { return bytes_; }
+  // Length of a host prefix: 32 or 128, without a family 0.
+  uint8_t bits() const { return af_ == AddressFamily::ipv4 ? 32 : af_ == AddressFamily::ipv6 ? 128 : 0; }
+  // Whether it has a family.
+  explicit operator bool() const { return af_ != AddressFamily::none; }
+  std::string stringValue() const;
+
+  auto operator<=>(const IpGenAddr&) const = default;
+  size_t hash() const { return hash(static_cast<uint64_t>(af_)); }
+  // Mixed with something that belongs to the address, such as a prefix length.
+  size_t hash(uint64_t seed) const {
+    uint64_t words[2];
+    std::memcpy(words, bytes_.data(), sizeof words);
+    return Kiv::mixHash(Kiv::mixHash(seed, words[0]), words[1]);
+  }
+
+ private:
+  AddressFamily af_ = AddressFamily::none;
+  Bytes bytes_{};
+};
+
+std::ostream& operator<<(std::ostream&, const IpGenAddr&);
+
+}  // namespace Zonet

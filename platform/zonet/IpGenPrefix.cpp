@@ -1,0 +1,34 @@
+#include "platform/zonet/IpGenPrefix.h"
+
+#include <charconv>
+
+#include "platform/kiv/value/Errors.h"
+
+namespace Zonet {
+
+IpGenPrefix::IpGenPrefix(const IpGenAddr& address, uint8_t len) : address_(address), len_(len) {
+  Kiv::checkRange(len, 0, address.bits(), "Zonet::IpGenPrefix::len");
+}
+
+IpGenPrefix::IpGenPrefix(std::string_view text) {
+  auto slash = text.find('/');
+  IpGenAddr address(text.substr(0, slash));
+  uint8_t len = address.bits();
+  if (slash != text.npos) {
+    auto [end, error] = std::from_chars(text.data() + slash + 1, text.data() + text.size(), len);
+    if (error != std::errc() || end != text.data() + text.size() || !address) {
+      throw Kiv::RangeError("'" + std::string(text) + "' is no IP prefix");
+    }
+  }
+  *this = IpGenPrefix(address, len);
+}
+
+std::string IpGenPrefix::stringValue() const {
+  return *this ? address_.stringValue() + "/" + std::to_string(len_) : std::string();
+}
+
+std::ostream& operator<<(std::ostream& out, const IpGenPrefix& prefix) {
+  return Kiv::write(out, prefix ? prefix.stringValue() : "none");
+}
+
+}  // namespace Zonet

@@ -1,0 +1,52 @@
+#pragma once
+#include <compare>
+#include <cstdint>
+#include <iosfwd>
+
+#include "platform/kiv/value/Enum.h"
+#include "platform/kiv/value/Errors.h"
+#include "platform/kiv/value/Fields.h"
+
+namespace Zonet {
+
+// A label of an MPLS packet, or one of two marks beyond them: the default, "no label", and `luWithdraw`. A larger
+// number is a Kiv::RangeError.
+class MplsLabel {
+ public:
+  static constexpr uint32_t ipv4ExplicitNull = 0;
+  static constexpr uint32_t ipv6ExplicitNull = 2;
+  static constexpr uint32_t implicitNull = 3;
+  static constexpr uint32_t maxOnWire = 0xfffff;
+  static constexpr uint32_t null = 0x100000;
+  static constexpr uint32_t luWithdraw = 0x800000;
+
+  constexpr MplsLabel() = default;
+  constexpr MplsLabel(uint32_t value) : value_(value) { Kiv::checkRange(value, 0, luWithdraw, "Zonet::MplsLabel"); }
+
+  constexpr uint32_t value() const { return value_; }
+  // Whether a packet can carry it, reserved labels included.
+  constexpr bool isOnWire() const { return value_ <= maxOnWire; }
+  // Whether it differs from "no label".
+  constexpr explicit operator bool() const { return value_ != null; }
+
+  constexpr auto operator<=>(const MplsLabel&) const = default;
+  constexpr size_t hash() const { return Kiv::mixHash(0, value_); }
+
+ private:
+  uint32_t value_ = null;
+};
+
+// Writes the number, or "none".
+std::ostream& operator<<(std::ostream&, MplsLabel);
+
+// What happens to the label stack of a packet. `forward` leaves the incoming label in place.
+KIV_ENUM(MplsLabelAction, uint8_t, push = 0, pop = 1, swap = 2, forward = 3, none = 15)
+
+// What a resolved next hop adds to a packet.
+struct MplsLabelAndAction {
+  MplsLabel mplsLabel;
+  MplsLabelAction action = MplsLabelAction::none;
+  KIV_FIELDS(Zonet::MplsLabelAndAction, mplsLabel, action)
+};
+
+}  // namespace Zonet

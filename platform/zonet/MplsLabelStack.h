@@ -1,0 +1,30 @@
+#pragma once
+#include "platform/kiv/value/SmallArray.h"
+#include "platform/zonet/MplsLabel.h"
+
+namespace Zonet {
+
+// A stack of labels of any length in 16 bytes. Index 0 is the bottom, the innermost label. Nearly all stacks have one
+// label; up to two need no further memory. Stacks are keys of the label bindings.
+class DynamicMplsLabelStack : public Kiv::SmallArray<MplsLabel, 2> {
+ public:
+  using SmallArray::SmallArray;
+
+  // "No label" when the stack is empty.
+  MplsLabel top() const { return empty() ? MplsLabel() : back(); }
+  // The stack must not be empty.
+  void topIs(MplsLabel label) { back() = label; }
+};
+
+// Writes the labels from the top down, "200/300".
+std::ostream& operator<<(std::ostream&, const DynamicMplsLabelStack&);
+
+// What a via does with the labels of a packet.
+struct MplsLabelOperation {
+  MplsLabelAction action = MplsLabelAction::none;
+  bool entropyLabel = false;  // an entropy label and its indicator go below the stack
+  DynamicMplsLabelStack labelStack;
+  KIV_FIELDS(Zonet::MplsLabelOperation, action, entropyLabel, labelStack)
+};
+
+}  // namespace Zonet
