@@ -1,0 +1,39 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "platform/trace/Trace.h"
+
+namespace Trace {
+
+// All modules of the process, and which ways are open to them.
+class Modules {
+ public:
+  enum Way : uint8_t { kRing = 1, kText = 2 };
+
+  // The levels whose lines are on, as bits, for the module of this name or for all whose names begin with it.
+  struct TextRule {
+    std::string name;
+    bool isBeginning;
+    uint16_t levels;
+  };
+
+  static Modules& all();
+  static bool open(const Module& module, int level, Way way) { return module.ways_[level] & way; }
+
+  void add(Module& module);
+  void ringIs(bool open);
+  const std::vector<TextRule>& textRules() const { return textRules_; }
+  void textRulesAre(std::vector<TextRule> rules);  // the last that fits a module holds
+
+ private:
+  Modules();
+  void review(Module& module) const;
+  void reviewAll() const;
+
+  std::vector<Module*> modules_;
+  bool ring_ = false;
+  std::vector<TextRule> textRules_;
+};
+
+}  // namespace Trace
