@@ -1,13 +1,33 @@
 #include "platform/mpls/types/FwdEqvClass.h"
 
-#include <ostream>
+#include <charconv>
+
+#include "platform/kiv/value/Errors.h"
 
 namespace Mpls {
 
+constexpr std::string_view kAlgorithm = " algorithm ";
+
+FwdEqvClass::FwdEqvClass(std::string_view text) {
+  auto end = text.find(kAlgorithm);
+  prefix_ = Zonet::IpGenPrefix(text.substr(0, end));
+  if (end == text.npos) return;
+  text.remove_prefix(end + kAlgorithm.size());
+  type_ = FecType::prefixAlgo;
+  auto [rest, error] = std::from_chars(text.data(), text.data() + text.size(), algorithm_);
+  if (error != std::errc() || rest != text.data() + text.size()) {
+    throw Kiv::RangeError("'" + std::string(text) + "' is no algorithm");
+  }
+}
+
+std::string FwdEqvClass::stringValue() const {
+  std::string text = prefix_.stringValue();
+  if (type_ == FecType::prefixAlgo) text.append(kAlgorithm).append(std::to_string(algorithm_));
+  return text;
+}
+
 std::ostream& operator<<(std::ostream& out, const FwdEqvClass& fec) {
-  out << fec.prefix();
-  if (fec.fecType() == prefixAlgoFec()) out << " algorithm " << unsigned{fec.algoId()};
-  return out;
+  return Kiv::write(out, fec ? fec.stringValue() : "none");
 }
 
 }  // namespace Mpls

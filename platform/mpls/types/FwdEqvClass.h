@@ -13,6 +13,8 @@ class FwdEqvClass {
  public:
   FwdEqvClass() = default;
   FwdEqvClass(const Zonet::IpGenPrefix& prefix) : prefix_(prefix) {}
+  // From "10.0.0.1/32" or "10.0.0.1/32 algorithm 128". Anything else is a Kiv::RangeError.
+  explicit FwdEqvClass(std::string_view text);
   static FwdEqvClass prefixAlgoFec(const Zonet::IpGenPrefix& prefix, uint8_t algorithm) {
     FwdEqvClass fec(prefix);
     fec.type_ = FecType::prefixAlgo;
@@ -24,6 +26,7 @@ class FwdEqvClass {
   const Zonet::IpGenPrefix& prefix() const { return prefix_; }
   uint8_t algoId() const { return algorithm_; }
   explicit operator bool() const { return *this != FwdEqvClass(); }
+  std::string stringValue() const;
 
   auto operator<=>(const FwdEqvClass&) const = default;
   size_t hash() const { return prefix_.hash(static_cast<uint64_t>(type_) << 8 | algorithm_); }
@@ -34,7 +37,6 @@ class FwdEqvClass {
   Zonet::IpGenPrefix prefix_;
 };
 
-// Writes the prefix, "10.0.0.1/32", and an algorithm as "10.0.0.1/32 algorithm 128".
 std::ostream& operator<<(std::ostream&, const FwdEqvClass&);
 
 }  // namespace Mpls
