@@ -1,0 +1,22 @@
+#pragma once
+#include "platform/kiv/Attributes.h"
+#include "platform/mpls/types/FibVia.h"
+#include "platform/mpls/types/RouterId.h"
+
+namespace Mpls {
+
+// Says which label-distributing router is behind a next hop.
+class IntfIpToRouterIdMappingTable final : public Kiv::Entity {
+ public:
+  // What is known of the via's address on its interface, else of the address; without either the empty id.
+  RouterId routerIdFromVia(const FibVia& via) const {
+    const FibVia place{.nextHop = via.nextHop, .intf = via.intf};
+    return fibViaToIdHas(place) ? fibViaToId(place) : intfIpToId(via.nextHop);
+  }
+
+  KIV_MAP(Zonet::IpGenAddr, RouterId, intfIpToId)
+  // The keys have the default weight and flag.
+  KIV_MAP(FibVia, RouterId, fibViaToId)
+};
+
+}  // namespace Mpls

@@ -1,0 +1,32 @@
+#pragma once
+#include "platform/mpls/bindings/FecLabelSet.h"
+#include "platform/mpls/types/RouterId.h"
+
+// Who takes which label for which FEC, as one label protocol says.
+//
+// The protocol's agent publishes its bindings in shared memory; a consumer (platform/commonlib/CommonLibConsumerSm.h)
+// repeats them here: the labels that this router gives out in the local table, those that its peers gave it in one
+// table for each peer. From here they wake the machines of the label source, FEC by FEC: a change of a label set climbs
+// from the binding to its table and to the collection of tables, so a reader watches one entity for all peers.
+//
+// A binding appears empty and is filled afterwards; a changed label changes the set in place.
+
+namespace Mpls {
+
+// The bindings of one router. The local table carries the empty router id.
+class LabelBindingTable final : public Kiv::Entity {
+ public:
+  explicit LabelBindingTable(const RouterId& routerId = {}) : routerId_(routerId) {}
+
+  KIV_KEY(RouterId, routerId)
+  KIV_ENTRIES(FecLabelSet, binding)
+  // True: the protocol's filters keep the FEC out of label forwarding, whatever its binding says.
+  KIV_MAP(FwdEqvClass, bool, filteredFec)
+};
+
+// The tables of all peers.
+class LabelBindingTableColl final : public Kiv::Entity {
+  KIV_ENTRIES(LabelBindingTable, bindingTable)
+};
+
+}  // namespace Mpls
