@@ -7,6 +7,8 @@
 #include <string_view>
 #include <type_traits>
 
+#include "platform/kiv/value/Text.h"  // prints values that list their fields
+
 namespace Trace {
 
 // The values of one message in a short binary form, each behind a byte that tells its type, so that whoever reads them
