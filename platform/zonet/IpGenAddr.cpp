@@ -2,6 +2,8 @@
 
 #include <arpa/inet.h>
 
+#include <charconv>
+
 #include "platform/kiv/value/Errors.h"
 
 namespace Zonet {
@@ -15,10 +17,15 @@ IpGenAddr::IpGenAddr(std::string_view text) {
 }
 
 std::string IpGenAddr::stringValue() const {
-  if (!*this) return {};
-  char text[INET6_ADDRSTRLEN];
-  inet_ntop(af_ == AddressFamily::ipv4 ? AF_INET : AF_INET6, bytes_.data(), text, sizeof text);
-  return text;
+  char text[INET6_ADDRSTRLEN] = "";
+  if (af_ == AddressFamily::ipv6) inet_ntop(AF_INET6, bytes_.data(), text, sizeof text);
+  if (af_ != AddressFamily::ipv4) return text;
+  char* end = text;  // by hand, because traces write many and inet_ntop takes its time
+  for (int i = 0; i < 4; ++i) {
+    end = std::to_chars(end, text + sizeof text, bytes_[i]).ptr;
+    *end++ = '.';
+  }
+  return std::string(text, end - 1);
 }
 
 std::ostream& operator<<(std::ostream& out, const IpGenAddr& address) {

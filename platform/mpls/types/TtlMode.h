@@ -3,7 +3,7 @@
 
 namespace Mpls {
 
-// Whether the inner TTL or DSCP goes its own way in a label path (pipe), or follows the label's (uniform).
+// Whether the TTL or DSCP below a label follows the label's (uniform) or keeps its own (pipe). `none`: not configured.
 KIV_ENUM(TtlMode, uint8_t, none, uniform, pipe)
 
 }  // namespace Mpls
