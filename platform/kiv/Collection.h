@@ -51,7 +51,7 @@ class Collection {
   using Key = std::remove_cvref_t<decltype(std::declval<const Member&>().key())>;
 
   Collection() = default;
-  Collection(const Collection&) = delete;
+  Collection(Collection&& other) noexcept : body_(std::exchange(other.body_, nullptr)) {}  // walks go along
   Collection& operator=(const Collection&) = delete;
   ~Collection() { clear(); }
 
