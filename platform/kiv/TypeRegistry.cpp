@@ -27,7 +27,7 @@ bool isOfType(const Entity& entity, std::string_view typeName) {
 std::string typeName(const std::type_info& info) {
   for (const auto& [name, type] : types())
     if (*type.info == info) return name;
-  return {};
+  return info.name();
 }
 
 }  // namespace Kiv

@@ -22,7 +22,7 @@ namespace Kiv {
 Ptr<Entity> createEntity(std::string_view typeName, const std::string& name);
 // True for the type itself and for what derives from it.
 bool isOfType(const Entity& entity, std::string_view typeName);
-// The name under which a type is registered; empty when it is not.
+// The name under which a type is registered; the compiler's own when it is not.
 std::string typeName(const std::type_info& type);
 
 struct EntityType {
