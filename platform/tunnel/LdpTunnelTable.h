@@ -1,0 +1,47 @@
+#pragma once
+#include "platform/memtab/Table.h"
+#include "platform/routing/MetricPref.h"
+#include "platform/tunnel/TunnelId.h"
+#include "platform/zonet/IntfId.h"
+#include "platform/zonet/IpGenPrefix.h"
+#include "platform/zonet/MplsLabelStack.h"
+
+// Tunnel tables tell other agents which label-switched paths they can route over. Each table has one writer and lives
+// in shared memory, so its tunnels survive the writer's restart: it finds them there, goes on with the same ids, and
+// removes later what it has not published again.
+
+namespace Tunnel::TunnelTable {
+
+// How much a tunnel is preferred to those of other tables that lead to the same place. Lower is better.
+using TunnelEntryPref = uint32_t;
+
+// A way into a tunnel.
+struct MplsVia {
+  Zonet::IpGenAddr nextHop;  // none when the interface is a tunnel itself
+  uint8_t fibViaFlag = 0;
+  Zonet::IntfId intf;
+  Zonet::MplsLabelOperation labelOperation;
+  KIV_FIELDS(Tunnel::TunnelTable::MplsVia, nextHop, fibViaFlag, intf, labelOperation)
+};
+
+// Readers of an entry take no more vias than this.
+inline constexpr uint32_t kMaxVias = 600;
+
+// A tunnel to the routers behind the end point of a label-switched path.
+struct LdpTunnelTableEntry {
+  TunnelId tunnelId;
+  Kiv::SmallArray<MplsVia, 1> via;
+  Routing::MetricPref metricPref;  // of the route to the end point
+  TunnelEntryPref tunnelPref = 55;
+  Zonet::IpGenPrefix tep;  // the end point
+  bool ucmp = false;       // the vias' weights count
+  KIV_FIELDS(Tunnel::TunnelTable::LdpTunnelTableEntry, tunnelId, via, metricPref, tunnelPref, tep, ucmp)
+
+  const TunnelId& key() const { return tunnelId; }
+};
+
+class LdpTunnelTable final : public Kiv::Entity {
+  KIV_TABLE(LdpTunnelTableEntry, entry)
+};
+
+}  // namespace Tunnel::TunnelTable
