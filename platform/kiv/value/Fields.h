@@ -24,25 +24,25 @@
 // A value that is no plain list (an address, an interned name) writes its own operators instead. Any value may give its
 // own `size_t hash() const`: std::hash takes that one, so the keys of huge tables can have a cheaper one than the
 // list's.
-#define KIV_FIELDS(TYPE, ...)                                   \
-  auto operator<=>(const TYPE&) const = default;                \
-  explicit operator bool() const { return !(*this == TYPE()); } \
-  struct KivFields {                                            \
-    static constexpr const char* type = #TYPE;                  \
-    static constexpr const char* names = #__VA_ARGS__;          \
-  };                                                            \
-  template <class Use>                                          \
-  constexpr decltype(auto) withFields(Use&& kivUse) const {     \
-    return kivUse(__VA_ARGS__);                                 \
-  }                                                             \
-  template <class Use>                                          \
-  constexpr decltype(auto) withFields(Use&& kivUse) {           \
-    return kivUse(__VA_ARGS__);                                 \
-  }                                                             \
-  template <std::derived_from<std::ostream> Stream>             \
-  friend Stream& operator<<(Stream& out, const TYPE& value) {   \
-    Kiv::Printer<Stream>::print(out, value);                    \
-    return out;                                                 \
+#define KIV_FIELDS(TYPE, ...)                                       \
+  auto operator<=>(const TYPE&) const = default;                    \
+  explicit operator bool() const { return !(*this == TYPE()); }     \
+  struct KivFields {                                                \
+    static constexpr const char* type = #TYPE;                      \
+    static constexpr const char* names = #__VA_ARGS__;              \
+  };                                                                \
+  template <class Use>                                              \
+  constexpr decltype(auto) withFields(Use&& kivUse) const {         \
+    return kivUse(__VA_ARGS__);                                     \
+  }                                                                 \
+  template <class Use>                                              \
+  constexpr decltype(auto) withFields(Use&& kivUse) {               \
+    return kivUse(__VA_ARGS__);                                     \
+  }                                                                 \
+  template <std::derived_from<std::ostream> Stream>                 \
+  friend Stream& operator<<(Stream& kivOut, const TYPE& kivValue) { \
+    Kiv::Printer<Stream>::print(kivOut, kivValue);                  \
+    return kivOut;                                                  \
   }
 
 namespace Kiv {

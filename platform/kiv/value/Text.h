@@ -13,11 +13,12 @@
 #include "platform/kiv/value/Errors.h"
 #include "platform/kiv/value/Fields.h"
 
-// The text form of values, and back:
+// The text form of values, and back. valueToStrep(via) gives
 //
-//   valueToStrep(v)           Value('Mpls::FibVia', ** {'nextHop': '10.0.1.2', 'intf': 'Ethernet1', 'weight': 1,
-//   'flag': 0}) strepToValue<FibVia>(t)   reads exactly that; anything else, left-over text included, is a RangeError
-//   out << v                  the same text, or a shorter one when the type has `void print(std::ostream&) const`
+//   Value('Mpls::FibVia', ** {'nextHop': '10.0.1.2', 'intf': 'Ethernet1', 'weight': 1, 'flag': 0})
+//
+// and strepToValue<Mpls::FibVia>(text) reads exactly that; anything else, left-over text included, is a RangeError.
+// `out << via` writes the same text, or a shorter one when the type has `void print(std::ostream&) const`.
 //
 // Within it numbers and enumerators stand bare, arrays as [1, 2], an absent optional as None, and everything that has a
 // stringValue() and a constructor from text as a quoted string.
