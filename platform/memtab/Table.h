@@ -10,6 +10,9 @@
 //   -> bool
 //                    // xDelAll()  xControl()
 //
+// `xAttr` names the collection to watches, and to code that serves several: xAttr::find(entity, k), is(entity, v),
+// del(entity, k).
+//
 // An entry that is found corrupt is reported to the table and read as absent, by look-ups and walks alike. A write
 // replaces the whole value; every real change is published, an equal write or the removal of what is absent is none.
 
@@ -99,6 +102,9 @@ using TableRange = Kiv::Range<Table<V>, [](const V& value) -> const V& { return 
     using Before = V;                                                                                         \
     static uint32_t id() { return Kiv::attributeId<x##Attr>; }                                                \
     static auto of(const auto& entity) { return entity.x(); }                                                 \
+    static std::optional<V> find(const auto& entity, const Key& key) { return entity.x##Find(key); }          \
+    static void is(auto& entity, V value) { entity.x##Is(std::move(value)); }                                 \
+    static bool del(auto& entity, const Key& key) { return entity.x##Del(key); }                              \
   };                                                                                                          \
   KivMemtab::TableRange<V> x() const { return KivMemtab::TableRange<V>(x##_); }                               \
   uint32_t x##s() const { return x##_.values.size(); }                                                        \
