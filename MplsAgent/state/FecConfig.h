@@ -1,0 +1,90 @@
+#pragma once
+#include "platform/fib/FecId.h"
+#include "platform/kiv/value/SmallSet.h"
+#include "platform/mpls/bindings/FecLabelSet.h"
+#include "platform/mpls/types/FibVia.h"
+#include "platform/mpls/types/RouterId.h"
+#include "platform/routing/MetricPref.h"
+
+namespace MplsAgent {
+
+// What the label routes of one FEC of a label source are made from.
+//
+// Whoever makes them watches changeNum alone: each change that they may depend on is followed by a step of that number.
+// FecConfigSm takes the step for the vias, the metric and everything that it writes itself; any other writer takes it
+// with changeNumInc().
+//
+// There are up to a million for a source, nearly all with one label and few vias. So everything about a via is kept in
+// one place, and the sets that come from it are handed out as copies.
+class FecConfig final : public Kiv::Entity {
+ public:
+  using LabelStacks = Mpls::FecLabelSet::Stacks;
+  using Vias = Kiv::SmallArray<Mpls::FibVia, 1>;
+  using Routers = Kiv::SmallSet<Mpls::RouterId, 1>;
+
+  explicit FecConfig(const Mpls::FwdEqvClass& fec) : fwdEqvClass_(fec) {}
+
+  KIV_KEY(Mpls::FwdEqvClass, fwdEqvClass)
+  KIV_VALUE(uint32_t, changeNum)
+  // The labels under which this router takes packets of the FEC.
+  KIV_VALUE(LabelStacks, mplsLs)
+  KIV_VALUE(Routing::MetricPref, metricPref)
+  // The FIB adjacency of the FEC's route, where the vias come from the FIB.
+  KIV_VALUE(Memtab::Fib::FecId, adjFecId)
+  // The peers that have sent a label for the FEC, whether a via leads to them or not.
+  KIV_SET(Mpls::RouterId, mappedLsr)
+  // Whether one of downstreamLsr is in mappedLsr.
+  KIV_VALUE(bool, downstreamLsrMappingAvail)
+  // The label routes take the label off and look the packet up; the second, only when the vias fail.
+  KIV_VALUE(bool, popAndLookupRoute)
+  KIV_VALUE(bool, backupPopAndLookupRoute)
+
+ public:
+  void changeNumInc(uint32_t steps) { changeNumIs(changeNum() + steps); }
+
+  // viaAllIntf: the vias of the FEC's route on any interface. Whoever resolves the route writes them.
+  struct viaAllIntfAttr {
+    using Key = Mpls::FibVia;
+    using Before = void;
+    static uint32_t id() { return Kiv::attributeId<viaAllIntfAttr>; }
+  };
+  Vias viaAllIntf() const;
+  bool viaAllIntfHas(const Mpls::FibVia& via) const;
+  void viaAllIntfIs(const Mpls::FibVia& via);
+  bool viaAllIntfDel(const Mpls::FibVia& via);
+  void viaAllIntfDelAll();
+
+  // via: those of them that may carry labels, each with the router behind it. FecConfigSm writes them.
+  Vias via() const;
+  bool viaHas(const Mpls::FibVia& via) const;
+  void viaIs(const Mpls::FibVia& via, const Mpls::RouterId& router);
+  bool viaDel(const Mpls::FibVia& via);
+  // The empty id while the router is not known, and for any other via.
+  Mpls::RouterId viaRouterIdMapping(const Mpls::FibVia& via) const;
+
+  // downstreamLsr: the known routers behind `via`, each once. It changes with them.
+  struct downstreamLsrAttr {
+    using Key = Mpls::RouterId;
+    using Before = void;
+    static uint32_t id() { return Kiv::attributeId<downstreamLsrAttr>; }
+  };
+  Routers downstreamLsr() const;
+  bool downstreamLsrHas(const Mpls::RouterId& router) const;
+
+ private:
+  // A member of viaAllIntf, of via, or of both.
+  struct Hop {
+    [[no_unique_address]] Mpls::FibVia via;
+    bool inRoute = false;
+    bool usable = false;
+    Mpls::RouterId router{};
+    const Mpls::FibVia& key() const { return via; }
+  };
+  using Hops = Kiv::Collection<Hop>;
+
+  Hop& findOrAdd(const Mpls::FibVia& via);
+
+  Hops hops_;
+};
+
+}  // namespace MplsAgent

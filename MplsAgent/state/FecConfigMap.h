@@ -1,0 +1,13 @@
+#pragma once
+#include "MplsAgent/state/FecConfig.h"
+#include "platform/mpls/types/Source.h"
+
+namespace MplsAgent {
+
+// The FECs of one label source: those for which its local label binding table has a binding.
+class FecConfigMap final : public Kiv::Entity {
+  KIV_VALUE(Mpls::LFib::Source, source)
+  KIV_ENTRIES(FecConfig, fecConfig)
+};
+
+}  // namespace MplsAgent

@@ -1,0 +1,18 @@
+#pragma once
+#include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
+#include "platform/mpls/bindings/LabelBindingTable.h"
+
+namespace MplsAgent {
+
+// What one label source makes its label routes from. The root fills it; each input is null until then.
+class LfibGenConfig final : public Kiv::Entity {
+  KIV_VALUE(Kiv::Ptr<Mpls::LabelBindingTable>, localLabelBindingTable)
+  KIV_VALUE(Kiv::Ptr<Mpls::LabelBindingTableColl>, peerLabelBindingTable)
+  // Once set, it is replaced but never taken away.
+  KIV_VALUE(Kiv::Ptr<Mpls::IntfIpToRouterIdMappingTable>, intfIpToId)
+  KIV_VALUE(bool, optimizeMplsTunnels, true)
+  KIV_VALUE(bool, enableLfibOptimizations, true)
+  KIV_VALUE(bool, entropyLabel)
+};
+
+}  // namespace MplsAgent
