@@ -1,6 +1,5 @@
 #include "platform/mpls/types/Via.h"
 
-#include <algorithm>
 #include <ostream>
 
 namespace Mpls {
@@ -8,14 +7,6 @@ namespace Mpls {
 void Via::print(std::ostream& out) const {
   out << nextHop << ' ' << intf << ' ' << labelAction << ' ' << labelStack;
   if (weight != 1) out << " weight " << weight;
-}
-
-void ViaSet::viaIs(Via via) {
-  auto place = std::lower_bound(vias_.begin(), vias_.end(), via);
-  if (place != vias_.end() && *place == via) return;
-  auto index = place - vias_.begin();
-  vias_.push_back(std::move(via));
-  std::rotate(vias_.begin() + index, vias_.end() - 1, vias_.end());
 }
 
 std::ostream& operator<<(std::ostream& out, const ViaSet& set) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/kiv/value/SmallSet.h"
 #include "platform/zonet/IntfId.h"
 #include "platform/zonet/IpGenAddr.h"
 #include "platform/zonet/MplsLabelStack.h"
@@ -27,15 +28,14 @@ struct Via {
 // The next hops of a route, in order and each once.
 class ViaSet {
  public:
-  void viaIs(Via via);
-  const Kiv::SmallArray<Via, 1>& via() const { return vias_; }
+  void viaIs(Via via) { vias_.insert(std::move(via)); }
+  const Kiv::SmallSet<Via, 1>& via() const { return vias_; }
   uint32_t vias() const { return vias_.size(); }
   explicit operator bool() const { return !vias_.empty(); }
-  auto operator<=>(const ViaSet&) const = default;
-  size_t hash() const { return vias_.hash(); }
+  bool operator==(const ViaSet&) const = default;
 
  private:
-  Kiv::SmallArray<Via, 1> vias_;
+  Kiv::SmallSet<Via, 1> vias_;
 };
 
 std::ostream& operator<<(std::ostream&, const ViaSet&);
