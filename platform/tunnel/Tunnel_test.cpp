@@ -3,6 +3,7 @@
 #include "platform/kiv/value/Errors.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/tunnel/LdpTunnelTable.h"
+#include "platform/tunnel/TunnelTableMounter.h"
 
 namespace {
 using namespace Tunnel::TunnelTable;
@@ -16,6 +17,15 @@ TEST(TunnelId, HoldsTypeAndIndex) {
   std::ostringstream text;
   text << id;
   EXPECT_EQ(text.str(), "0x300000000001");
+}
+
+TEST(TunnelTableMounter, FindsEachTableByItsIdentifier) {
+  const TunnelTableMounter mounter(Lumo::make<Kiv::EntityManager>("memtab", "Mpls"));
+  const auto ldp = mounter.mountWriter(TunnelTableIdentifier::ldp);
+  EXPECT_TRUE(Lumo::cast<LdpTunnelTable>(ldp));
+  EXPECT_TRUE(Lumo::cast<StaticTunnelTable>(mounter.mountWriter(TunnelTableIdentifier::staticMpls)));
+  EXPECT_TRUE(Lumo::cast<TiLfaTunnelTable>(mounter.mountWriter(TunnelTableIdentifier::tiLfa)));
+  EXPECT_EQ(mounter.mountWriter(TunnelTableIdentifier::ldp), ldp);
 }
 
 }  // namespace

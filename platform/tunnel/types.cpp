@@ -1,4 +1,7 @@
 #include "platform/kiv/TypeRegistry.h"
 #include "platform/tunnel/LdpTunnelTable.h"
+#include "platform/tunnel/TunnelTableMounter.h"
 
 KIV_TYPE(Tunnel::TunnelTable::LdpTunnelTable)
+KIV_TYPE(Tunnel::TunnelTable::StaticTunnelTable)
+KIV_TYPE(Tunnel::TunnelTable::TiLfaTunnelTable)
