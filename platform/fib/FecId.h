@@ -1,6 +1,6 @@
 #pragma once
 #include "platform/kiv/value/Fields.h"
-#include "platform/zonet/AddressFamily.h"
+#include "platform/zonet/IntfId.h"
 
 namespace Memtab::Fib {
 
@@ -11,6 +11,12 @@ struct FecId {
   KIV_FIELDS(Memtab::Fib::FecId, value)
 
   bool isValid() const { return value != 0 && value >> 56 <= 26; }
+
+  // The interface that stands for an adjacency where a via needs one.
+  static Zonet::IntfId fecIdToHierarchicalIntfId(FecId id);
+  // Some hardware wants tunnels to name IPv4 and IPv6 adjacencies by second ids, of the kinds 25 and 26. All other ids
+  // stay as they are.
+  static FecId convertFecIdForUseByTunnel(FecId id);
 };
 
 }  // namespace Memtab::Fib

@@ -1,0 +1,30 @@
+#include "platform/fib/FibGenForwardingStatus.h"
+#include "platform/kiv/TypeRegistry.h"
+#include "platform/status/L3Config.h"
+#include "platform/status/RoutingConfig.h"
+#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/status/SrTePolicyStatus.h"
+#include "platform/status/Unread.h"
+
+KIV_TYPE(L3::Config)
+KIV_TYPE(Memtab::FibGen::ForwardingStatus)
+KIV_TYPE(Routing::Config)
+KIV_TYPE(Routing::Hardware::Status)
+KIV_TYPE(Routing6::Config)
+KIV_TYPE(SrTePolicy::Status)
+
+KIV_TYPE(Evpn::MplsConfig)
+KIV_TYPE(FlexAlgo::Config)
+KIV_TYPE(Ip::Status)
+KIV_TYPE(Ip6::Status)
+KIV_TYPE(L3::ProtocolAgentModelStatus)
+KIV_TYPE(Ldp::LdpMemtab::LdpLabelBindingTable)
+KIV_TYPE(Memtab::Fib::ForwardingStatus)
+KIV_TYPE(Memtab::Fib::RouteStatus)
+KIV_TYPE(Memtab::Fib6::ForwardingStatus)
+KIV_TYPE(Memtab::Fib6::RouteStatus)
+KIV_TYPE(Routing::Bgp::BgpPeerInfoStatusEntryTable)
+KIV_TYPE(Routing::Hardware::RouteStatus)
+KIV_TYPE(Routing::Multicast::MvpnIntfStatus)
+KIV_TYPE(Tunnel::Static::Config)
+KIV_TYPE(Vrf::VrfIdMap::Status)
