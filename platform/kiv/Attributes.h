@@ -18,7 +18,7 @@
 namespace Kiv {
 
 template <class Attribute>
-inline const uint32_t attributeId = newAttributeId();
+inline const uint32_t attributeId = attributeIdOf(typeid(Attribute));
 
 template <class K>
 struct SetMember {

@@ -1,12 +1,15 @@
 #include "platform/kiv/Entity.h"
 
+#include <map>
+#include <typeindex>
+
 #include "platform/kiv/StateMachine.h"
 
 namespace Kiv {
 
-uint32_t newAttributeId() {
-  static uint32_t last = 0;
-  return ++last;
+uint32_t attributeIdOf(const std::type_info& attribute) {
+  static std::map<std::type_index, uint32_t> ids;
+  return ids.emplace(attribute, ids.size() + 1).first->second;
 }
 
 void Hub::add(const AttributePath& path, Ptr<Watch> watch) {

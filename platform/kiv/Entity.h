@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <typeinfo>
 #include <vector>
 
 #include "platform/lumo/Ptr.h"
@@ -10,8 +11,8 @@ using Lumo::Ptr;
 class Entity;
 class StateMachine;
 
-// A new number for an attribute, never 0.
-uint32_t newAttributeId();
+// The number of an attribute, never 0: one for the whole process, whichever libraries were built with the attribute.
+uint32_t attributeIdOf(const std::type_info& attribute);
 
 // A change as the watched entity sees it: the attribute that changed, the collection that holds the changed entry, and
 // the collection that holds that one's owner. 0 where the path is shorter.
