@@ -68,15 +68,16 @@ class ArgumentReader {
  public:
   explicit ArgumentReader(std::string_view bytes) : rest_(bytes) {}
 
-  bool atEnd() const { return rest_.empty(); }
+  bool atEnd() const { return rest_.empty() || rest_[0] == Arguments::kEnd; }
 
   // Appends the next value, one with fields as "(1 2 3)". What is missing becomes "...".
   void appendNext(std::string& out) {
     int open = 0;
     bool first = true;
     do {
+      if (atEnd()) return void(out += "...");
       uint8_t type = 0;
-      if (!take(type, sizeof(type))) return void(out += "...");
+      take(type, sizeof(type));
       if (type == Arguments::kClose) {
         out += ')';
         --open;

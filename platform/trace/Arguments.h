@@ -7,7 +7,7 @@
 #include <string_view>
 #include <type_traits>
 
-#include "platform/kiv/value/Text.h"  // prints values that list their fields
+#include "platform/kiv/value/Text.h"
 
 namespace Trace {
 
@@ -35,15 +35,15 @@ class Arguments {
       addText(value);
     } else if constexpr (std::is_pointer_v<T>) {
       addNumber(kPointer, reinterpret_cast<uint64_t>(value));
-    } else if constexpr (requires { typename T::KivFields; }) {
+    } else if constexpr (Kiv::HasFields<T>) {
       if (values_ == Values::asText) return addPrinted(value);
-      addMark(kOpen);
-      value.withFields([this](const auto&... field) { (add(field), ...); });
-      addMark(kClose);
-    } else if constexpr (std::is_enum_v<T> && !requires(std::ostream & out) { out << value; }) {
+      value.withFields([this](const auto&... field) { addFields(field...); });
+    } else if constexpr (requires(std::ostream & out) { out << value; }) {
+      addPrinted(value);
+    } else if constexpr (std::is_enum_v<T>) {
       add(static_cast<std::underlying_type_t<T>>(value));
     } else {
-      addPrinted(value);
+      addText(Kiv::valueToStrep(value));
     }
   }
 
@@ -52,8 +52,8 @@ class Arguments {
  private:
   friend class ArgumentReader;
 
-  // The type's byte is one of these; for a number its size is added.
-  enum Type : uint8_t { kText, kOpen, kClose, kSigned = 0x10, kUnsigned = 0x20, kReal = 0x30, kPointer = 0x40 };
+  // The type's byte is one of these; for a number its size is added. A zero ends the arguments.
+  enum Type : uint8_t { kEnd, kText, kOpen, kClose, kSigned = 0x10, kUnsigned = 0x20, kReal = 0x30, kPointer = 0x40 };
   using Printer = void (*)(std::ostream&, const void*);
 
   template <class N>
@@ -62,6 +62,13 @@ class Arguments {
     *at_ = static_cast<char>(type + sizeof(N));
     std::memcpy(at_ + 1, &number, sizeof(N));
     at_ += 1 + sizeof(N);
+  }
+  template <class... Field>
+  void addFields(const Field&... field) {
+    if constexpr (sizeof...(Field) == 1) return (add(field), ...);
+    addMark(kOpen);
+    (add(field), ...);
+    addMark(kClose);
   }
   template <class T>
   void addPrinted(const T& value) {

@@ -1,8 +1,9 @@
 #include "platform/trace/Modules.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
+
+#include "platform/lumo/Report.h"
 
 namespace Trace {
 namespace {
@@ -53,8 +54,7 @@ Modules& Modules::all() {
 
 Modules::Modules() {
   const char* levels = std::getenv("TRACE_LEVELS");
-  if (levels && !addRules(textRules_, levels))
-    std::fprintf(stderr, "TRACE_LEVELS: cannot read all of \"%s\"\n", levels);
+  if (levels && !addRules(textRules_, levels)) Lumo::report("TRACE_LEVELS: cannot read all of " + std::string(levels));
 }
 
 void Modules::add(Module& module) {

@@ -7,6 +7,7 @@
 
 #include "platform/trace/Line.h"
 #include "platform/trace/Modules.h"
+#include "platform/trace/RingWriter.h"
 #include "platform/trace/TextCapture.h"
 
 namespace Trace {
@@ -15,20 +16,13 @@ namespace {
 int depth = 0;                    // of the handlers that run
 std::string* captured = nullptr;  // takes the text lines in place of standard error
 
-// What comes before the message itself.
-std::string beginning(const Point& point) {
-  if (!point.isHandler) return std::string(functionName(point.function, 1)) + ": ";
-  if (point.module.handlerName() == HandlerName::signature) return point.function;
-  return std::string(functionName(point.function, 2)) + "()";
-}
-
 void writeLine(const Point& point, const Value* values, size_t count) {
   static char memory[16 * 1024];  // longer lines are cut
   Arguments arguments(memory, std::end(memory), Arguments::Values::asText);
   for (size_t i = 0; i < count; ++i) values[i].addTo(arguments, values[i].object);
 
-  std::string message =
-      point.isHandler ? '[' + std::to_string(depth) + "] " + beginning(point) + ' ' : beginning(point);
+  std::string message = point.isHandler ? '[' + std::to_string(depth) + "] " : "";
+  message += point.beginning(count);
   appendMessage(message, point.text, arguments.bytes());
   if (captured) return void(*captured += message + '\n');
   int64_t now = std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
@@ -36,19 +30,35 @@ void writeLine(const Point& point, const Value* values, size_t count) {
   [[maybe_unused]] auto written = ::write(STDERR_FILENO, line.data(), line.size());  // nobody to tell when it fails
 }
 
-}  // namespace
-
-void write(Point& point, const char* text, const Value* values, size_t count) {
+RecordPlace writeRecord(Point& point, const char* text, const Value* values, size_t count) {
   point.text = text;
   if (Modules::open(point.module, point.level, Modules::kText)) writeLine(point, values, count);
+  if (!Modules::open(point.module, point.level, Modules::kRing)) return {};
+  return RingWriter::ofProcess().write(point, depth, values, count);
+}
+
+}  // namespace
+
+std::string Point::beginning(size_t values) const {
+  if (!isHandler) return std::string(functionName(function, 1)) + ": ";
+  std::string name =
+      module.handlerName() == HandlerName::signature ? function : std::string(functionName(function, 2)) + "()";
+  return *text || values ? name + ' ' : name;
+}
+
+void write(Point& point, const char* text, const Value* values, size_t count) {
+  writeRecord(point, text, values, count);
 }
 
 void Handler::enter(Point& point, const char* text, const Value* values, size_t count) {
   ++depth;
-  write(point, text, values, count);
+  record_ = writeRecord(point, text, values, count);
 }
 
-void Handler::leave() { --depth; }
+void Handler::leave() {
+  --depth;
+  RingWriter::ofProcess().finish(record_);
+}
 
 TextCapture::TextCapture(std::string_view levels) : rulesBefore_(Modules::all().textRules()), outputBefore_(captured) {
   captured = &messages_;

@@ -56,12 +56,16 @@ bool textLevelsAre(std::string_view levels);
 
 // One place in the code that traces.
 struct Point {
+  // What stands before the text of a message with so many values.
+  std::string beginning(size_t values) const;
+
   Module& module;
   int level;
   const char* function;  // its signature
   bool isHandler = false;
-  const char* text = "";
-  uint32_t id = 0;  // in the ring file, from the first message on
+  const char* text = "";  // from the first message on
+  uint32_t number = 0;    // in the ring file
+  uint32_t file = 0;      // the ring file in which it has this number; 0 for none
 };
 
 struct Value {
@@ -106,6 +110,14 @@ void write(Point& point, const Message<count>& message) {
   write(point, message.text, message.values, count);
 }
 
+// A handler's record in the ring file.
+struct RecordPlace {
+  char* begin;
+  uint64_t lap;  // of the ring
+  uint64_t ticks;
+  uint32_t file;
+};
+
 // The run of one handler.
 class Handler {
  public:
@@ -127,6 +139,7 @@ class Handler {
   void leave();
 
   bool entered_ = false;
+  RecordPlace record_;  // when entered
 };
 
 }  // namespace Trace

@@ -2,15 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <ostream>
 
+#include "platform/trace/Line.h"
 #include "platform/trace/TextCapture.h"
 
 TRACE_MODULE("TraceTest");
 
 namespace {
-
-Trace::Module briefModule("TraceTestBrief", Trace::HandlerName::brief);
 
 struct Via {
   int hop;
@@ -19,16 +19,11 @@ struct Via {
 enum class Split : uint8_t { transit = 3 };
 
 struct Machine {
-  void handleVia(const Via& via, int depth) {
-    TRACE_HANDLER("via: {}, depth {}", via, depth);
-    if (depth > 0) handleVia(via, depth - 1);
+  void handleVia(const Via& via, int again) {
+    TRACE_HANDLER("via: {}, again: {}", via, again);
+    if (again > 0) handleVia(via, again - 1);
     auto decide = [&] { TRACE_DECISION("Adding {} ---> {}", via, std::string("lsr")); };
     decide();
-  }
-  template <class T>
-  void handleAny(const T& value) {
-    auto& traceModule = briefModule;
-    TRACE_HANDLER(value, Split::transit, true, 'c', uint8_t{7}, -2.5);
   }
 };
 
@@ -36,19 +31,39 @@ TEST(Trace, WritesTheLinesThatAreOn) {
   Trace::TextCapture traces("TraceTest=89");
   Machine().handleVia({255}, 1);
   EXPECT_EQ(traces.take(),
-            "[1] void {anonymous}::Machine::handleVia(const {anonymous}::Via&, int) via: via ff, depth 1\n"
-            "[2] void {anonymous}::Machine::handleVia(const {anonymous}::Via&, int) via: via ff, depth 0\n"
+            "[1] void {anonymous}::Machine::handleVia(const {anonymous}::Via&, int) via: via ff, again: 1\n"
+            "[2] void {anonymous}::Machine::handleVia(const {anonymous}::Via&, int) via: via ff, again: 0\n"
             "handleVia: Adding via ff ---> lsr\n"
             "handleVia: Adding via ff ---> lsr\n");
 }
 
-TEST(Trace, ThatIsOffEvaluatesNothing) {
+namespace brief {
+TRACE_MODULE("TraceTestBrief", Trace::HandlerName::brief);
+
+struct Writer {
+  template <class... T>
+  void handleWork(const T&... value) {
+    TRACE_HANDLER(value...);
+  }
+};
+}  // namespace brief
+
+TEST(Trace, PrintsEveryKindOfValue) {
+  Trace::TextCapture traces("TraceTestBrief=8");
+  brief::Writer().handleWork();
+  const char* none = nullptr;
+  brief::Writer().handleWork(Split::transit, true, 'c', uint8_t{7}, int8_t{-7}, INT64_MIN, 0.25, "two\nlines", none);
+  EXPECT_EQ(traces.take(),
+            "[1] Writer::handleWork()\n"
+            "[1] Writer::handleWork() 3 1 c 7 -7 -9223372036854775808 0.25 two lines null\n");
+}
+
+TEST(Trace, EvaluatesNothingWhileItIsOff) {
   int evaluated = 0;
-  auto value = [&] { return ++evaluated; };
   auto trace = [&] {
-    TRACE_HANDLER("{}", value());
-    TRACE_DECISION("{}", value());
-    TRACE_AT(1, "{}", value());
+    TRACE_HANDLER("{}", ++evaluated);
+    TRACE_DECISION("{}", ++evaluated);
+    TRACE_AT(1, "{}", ++evaluated);
   };
   Trace::TextCapture traces("*=");
   trace();
@@ -56,6 +71,50 @@ TEST(Trace, ThatIsOffEvaluatesNothing) {
   Trace::textLevelsAre("TraceTest=1");
   trace();
   EXPECT_EQ(evaluated, 1);
+}
+
+TEST(Trace, LevelsHoldForModulesThatComeLater) {
+  Trace::TextCapture traces("*=");
+  EXPECT_TRUE(Trace::textLevelsAre("TraceTestLa*=19,TraceTestLater=1,TraceTest=9"));
+  static Trace::Module later("TraceTestLater"), last("TraceTestLast");
+  EXPECT_TRUE(later.on(1) && !later.on(9));
+  EXPECT_TRUE(last.on(1) && last.on(9) && !last.on(8));
+
+  EXPECT_FALSE(Trace::textLevelsAre("TraceTestLater,=1,TraceTestLast=x,TraceTest=1"));
+  EXPECT_TRUE(later.on(1) && last.on(1));
+  EXPECT_TRUE(traceModule.on(1) && !traceModule.on(9));
+}
+
+TEST(TraceDeathTest, EnvironmentSwitchesLines) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // which runs the program anew
+  setenv("TRACE_LEVELS", "TraceTest=9", 1);
+  auto traceAndLeave = [] {
+    TRACE_DECISION("seen");
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(traceAndLeave(), testing::ExitedWithCode(0), "TraceTest 9 TestBody: seen\n");
+  unsetenv("TRACE_LEVELS");
+}
+
+TEST(Trace, FindsNamesInSignatures) {
+  struct {
+    const char* signature;
+    const char* name;
+    const char* qualified;
+  } cases[] = {
+      {"void Mpls::FecSm::handleVia(const Fec&, std::function<void(int)>) const", "handleVia", "FecSm::handleVia"},
+      {"std::map<int, std::string>& Sm<std::pair<int, Kiv::X> >::get(T) [with T = int]", "get",
+       "Sm<std::pair<int, Kiv::X> >::get"},
+      {"Mpls::FecSm::FecSm(int)::<lambda(auto:1)> [with auto:1 = int]", "FecSm", "FecSm::FecSm"},
+      {"Mpls::FecSm::~FecSm()", "~FecSm", "FecSm::~FecSm"},
+      {"auto (anonymous namespace)::f(int)::(anonymous class)::operator()() const", "f", "(anonymous namespace)::f"},
+      {"int main(int, char**)", "main", "main"},
+      {"", "", ""},
+  };
+  for (auto& c : cases) {
+    EXPECT_EQ(Trace::functionName(c.signature, 1), c.name);
+    EXPECT_EQ(Trace::functionName(c.signature, 2), c.qualified);
+  }
 }
 
 }  // namespace

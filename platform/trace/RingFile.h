@@ -1,0 +1,51 @@
+#pragma once
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "platform/trace/Line.h"
+
+// A ring file is, in the byte order of its machine:
+//
+//   RingFileHeader | table of points | ring of level 0 | ... | ring of level 9
+//
+// The table holds for each point, in the order of their numbers, three texts that end with a zero: the module, the
+// beginning of the message, and its text with a "{}" for each argument. Point 0 stands for all that found no room.
+//
+// A ring is filled with records from its begin to its end, then from its begin again. A record is
+//
+//   duration, 8 bytes, for handlers only; 0 while the handler runs | arguments (Arguments.h) | zeros | RecordEnd
+//
+// and ends at a multiple of 8, so a ring is read backwards, from the newest record on.
+namespace Trace {
+
+constexpr uint64_t kMaxRecord = 512;
+constexpr uint64_t kPointTable = 2 << 20;
+constexpr char kRingFileMark[8] = {'R', 'I', 'N', 'G', 'L', 'O', 'G', '1'};
+
+struct RingFileHeader {
+  char mark[8];
+  int64_t startTime;  // in nanoseconds since 1970
+  uint64_t startTicks;
+  double nanosecondsPerTick;
+  uint64_t pointTableEnd;  // what of the table is in use
+  struct Ring {
+    uint64_t size;
+    uint64_t end;     // of the newest record
+    uint64_t lapEnd;  // of the last record before the writer went back to the begin
+  } rings[10];
+};
+
+struct RecordEnd {
+  uint64_t ticks;
+  uint32_t point;
+  uint16_t depth;
+  uint16_t size : 15;  // of the whole record
+  uint16_t isHandler : 1;
+};
+
+// The messages of a ring file, in the order of time. The file may be cut off, damaged, or in use. Without a readable
+// header there are none.
+std::vector<Line> readRingFile(std::string_view file);
+
+}  // namespace Trace

@@ -1,0 +1,177 @@
+#include "platform/trace/Ringlog.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "platform/mpls/types/FibVia.h"
+#include "platform/trace/RingWriter.h"
+
+TRACE_MODULE("RinglogTest");
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+constexpr Ringlog::Sizes kSizes = {8, 8, 8, 8, 8, 8, 8, 8, 64, 16};
+
+class RinglogTest : public testing::Test {
+ protected:
+  RinglogTest() { setenv("RINGLOGDIR", folder_.c_str(), 1); }
+  ~RinglogTest() override {
+    Trace::RingWriter::ofProcess().close();
+    unsetenv("RINGLOGDIR");
+    std::filesystem::remove_all(folder_);
+  }
+
+  static void open(const std::string& name) { Ringlog::initialize(name, &kSizes, nullptr, 0, 24, 0, true, 512u); }
+  bool exists(const std::string& name) const { return std::filesystem::exists(folder_ / name); }
+  std::string content(const std::string& name) const {
+    std::ifstream file(folder_ / name, std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  }
+  static std::vector<std::string> messages(std::string_view file) {
+    std::vector<std::string> messages;
+    for (auto& line : Trace::readRingFile(file)) messages.push_back(line.message);
+    return messages;
+  }
+
+  const std::filesystem::path folder_ = std::filesystem::temp_directory_path() / ("ringlog" + std::to_string(getpid()));
+  const bool made_ = std::filesystem::create_directory(folder_);
+};
+
+void handleVia(const Mpls::FibVia& via, int again) {
+  TRACE_HANDLER("via: {}", via);
+  TRACE_DECISION("{} left, {}", again, std::string_view("then done"));
+  if (again > 0) handleVia(via, again - 1);
+}
+
+TEST_F(RinglogTest, ReaderPrintsWhatWasTraced) {
+  open("a-%d-%s.rl");
+  handleVia({.nextHop = Zonet::IpGenAddr("10.0.0.1"), .weight = 5}, 1);
+  TRACE_AT(4, "end");
+  TRACE_AT(1, "{}|{}", std::string(1000, 'x'), 1);
+
+  auto lines = Trace::readRingFile(content("a-" + std::to_string(getpid()) + "-%s.rl"));
+  ASSERT_EQ(lines.size(), 6u);
+  std::string handler = "void {anonymous}::handleVia(const Mpls::FibVia&, int) via: (10.0.0.1 none 5 0) (";
+  EXPECT_THAT(lines[0].message, StartsWith("[1] " + handler));
+  EXPECT_EQ(lines[1].message, "[1] handleVia: 1 left, then done");
+  EXPECT_THAT(lines[2].message, StartsWith("[2] " + handler));
+  EXPECT_EQ(lines[3].message, "[2] handleVia: 0 left, then done");
+  EXPECT_EQ(lines[4].message, "[0] TestBody: end");
+  EXPECT_EQ(lines[4].module, "RinglogTest");
+  EXPECT_EQ(lines[4].level, 4);
+  EXPECT_THAT(lines[5].message, testing::EndsWith("xxx|..."));
+}
+
+TEST_F(RinglogTest, EveryLevelKeepsItsNewestMessages) {
+  open("a.rl");
+  TRACE_AT(1, "rare");
+  auto handle = [](int i) {
+    TRACE_HANDLER(i);
+    if (i % 500 == 0) TRACE_DECISION("{} {}", i, std::string(i % 97, 'x'));
+  };
+  auto outer = [&] {  // its own record is long gone when it returns
+    TRACE_HANDLER("outer");
+    for (int i = 1; i <= 100'000; ++i) handle(i);
+  };
+  outer();
+
+  int handlers = 0, decisions = 0;
+  auto lines = Trace::readRingFile(content("a.rl"));
+  EXPECT_EQ(lines.at(0).message, "[0] TestBody: rare");
+  for (size_t at = lines.size(); --at > 0;) {
+    bool isHandler = lines[at].level == 8;
+    std::string number = std::to_string(100'000 - (isHandler ? handlers++ : 500 * decisions++));
+    ASSERT_THAT(lines[at].message, HasSubstr(" " + number + " ")) << at;
+  }
+  EXPECT_GT(handlers, 1000);
+  EXPECT_GT(decisions, 100);
+}
+
+TEST_F(RinglogTest, FileSurvivesACrash) {
+  pid_t child = fork();
+  if (child == 0) {
+    open("crashed-%d.rl");
+    TRACE_HANDLER("last");
+    TRACE_DECISION("here");
+    kill(getpid(), SIGKILL);
+  }
+  waitpid(child, nullptr, 0);
+  EXPECT_THAT(messages(content("crashed-" + std::to_string(child) + ".rl")),
+              ElementsAre(testing::EndsWith("last (not finished)"), "[1] TestBody: here"));
+}
+
+TEST_F(RinglogTest, ReaderCopesWithDamagedFiles) {
+  open("a.rl");
+  for (int i = 0; i < 5000; ++i) handleVia({}, 1);
+  std::string file = content("a.rl");
+  size_t all = messages(file).size();
+
+  // The last ring, of level 9, is cut in half: what is left of it can still be read.
+  auto cut = Trace::readRingFile(std::string_view(file).substr(0, file.size() - 8 * 1024));
+  EXPECT_GT(std::count_if(cut.begin(), cut.end(), [](auto& line) { return line.level == 9; }), 50);
+  EXPECT_LT(cut.size(), all);
+  EXPECT_THAT(messages(file.substr(0, 100)), IsEmpty());
+  EXPECT_THAT(messages("no ring file" + file), IsEmpty());
+
+  std::minstd_rand random(1);
+  auto damage = [&](size_t begin, size_t end) {
+    std::string damaged = file;
+    for (int i = 0; i < 20; ++i) damaged[begin + random() % (end - begin)] = static_cast<char>(random());
+    return messages(damaged).size();
+  };
+  for (int run = 0; run < 20; ++run) {
+    damage(sizeof(Trace::kRingFileMark), sizeof(Trace::RingFileHeader) + 200);
+    EXPECT_GT(damage(file.size() - (64 + 16) * 1024, file.size()), all * 9 / 10);
+  }
+}
+
+TEST_F(RinglogTest, LivesWithoutAFile) {
+  std::filesystem::create_directory(folder_ / "folder");
+  for (auto name : {"missing/a.rl", "folder", "/dev/null"}) {
+    open(name);
+    EXPECT_FALSE(traceModule.on(9));
+    handleVia({}, 1);
+  }
+  EXPECT_TRUE(exists("folder") && std::filesystem::exists("/dev/null"));
+}
+
+TEST_F(RinglogTest, KeepsWhatEarlierProcessesLeft) {
+  std::ofstream(folder_ / "a.rl") << "of another process";
+  open("a.rl");
+  TRACE_DECISION("one");
+  EXPECT_EQ(content("a.rl.old"), "of another process");
+
+  auto changeFile = [] {
+    TRACE_HANDLER("begins in a");
+    open("a.rl");  // again: goes on
+    TRACE_DECISION("two");
+    open("b.rl");
+  };
+  changeFile();
+  TRACE_DECISION("three");
+  EXPECT_THAT(messages(content("a.rl")), ElementsAre(HasSubstr("one"), HasSubstr("begins in a"), HasSubstr("two")));
+  EXPECT_THAT(messages(content("b.rl")), ElementsAre(HasSubstr("three")));
+
+  pid_t child = fork();
+  if (child == 0) {
+    TRACE_DECISION("of the child");
+    _exit(0);
+  }
+  waitpid(child, nullptr, 0);
+  EXPECT_EQ(messages(content("b.rl")).size(), 1u);
+}
+
+}  // namespace
