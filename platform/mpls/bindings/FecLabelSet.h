@@ -1,11 +1,9 @@
 #pragma once
 #include "platform/kiv/Attributes.h"
 #include "platform/mpls/types/FwdEqvClass.h"
-#include "platform/zonet/MplsLabelStack.h"
+#include "platform/mpls/types/MplsDynamicLabelStack.h"
 
 namespace Mpls {
-
-using MplsDynamicLabelStack = Zonet::DynamicMplsLabelStack;
 
 // Which protocols stand behind a FEC for which a router has a label.
 struct FecLabelSetFlags {

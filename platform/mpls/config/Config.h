@@ -1,0 +1,74 @@
+#pragma once
+#include "platform/kiv/Attributes.h"
+#include "platform/mpls/types/TtlMode.h"
+#include "platform/zonet/IntfId.h"
+
+// The MPLS settings of the box: `Config` is what the operator wants, `Hardware::Capability` what the hardware can do,
+// and `RoutingInfo` what therefore holds, for this agent and all others.
+
+namespace Mpls {
+
+// What becomes of the TTL and the DSCP of a packet whose label is taken off.
+struct LabelPopMode {
+  TtlMode ttlMode = TtlMode::none;
+  TtlMode dscpMode = TtlMode::none;
+  KIV_FIELDS(Mpls::LabelPopMode, ttlMode, dscpMode)
+};
+
+// The TTL and EXP bits of a label that is put on.
+struct LabelEncapsulationMode {
+  TtlMode ttlMode = TtlMode::none;
+  TtlMode expMode = TtlMode::none;
+  uint32_t ttlValue = 0;
+  uint32_t expValue = 0;
+  uint32_t modeVersion = 0;
+  KIV_FIELDS(Mpls::LabelEncapsulationMode, ttlMode, expMode, ttlValue, expValue, modeVersion)
+};
+
+// "routing/mpls/config"
+class Config final : public Kiv::Entity {
+  KIV_VALUE(bool, mplsRouting)
+  KIV_VALUE(bool, nexthopResolutionAllowDefaultRoute)
+  KIV_VALUE(bool, mplsLookupFallbackIp)
+  KIV_VALUE(bool, entropyLabelPop)
+  KIV_VALUE(uint32_t, mplsLookupLabelCount)
+  // True: no labels on this interface.
+  KIV_MAP(Zonet::IntfId, bool, mplsRoutingDisabledIntf)
+  // At the last router but one of a path, and at the last.
+  KIV_VALUE(LabelPopMode, labelPhpMode)
+  KIV_VALUE(LabelPopMode, labelTerminationMode)
+  KIV_VALUE(LabelEncapsulationMode, labelEncapsulationMode)
+};
+
+namespace Hardware {
+
+// "routing/hardware/mpls/capability"
+class Capability final : public Kiv::Entity {
+  KIV_VALUE(bool, mplsEntropyLabelSupported)
+  KIV_VALUE(uint32_t, mplsLookupLabelMaxCount)
+  // TTL and DSCP of a packet that leaves its path may be treated differently.
+  KIV_VALUE(bool, mplsTerminationModesMayDiffer)
+};
+
+}  // namespace Hardware
+
+// "routing/mpls/routingInfo/status"
+class RoutingInfo final : public Kiv::Entity {
+  KIV_VALUE(bool, mplsRouting)
+  KIV_VALUE(bool, mplsLookupFallbackIp)
+  KIV_VALUE(bool, entropyLabelPop)
+  KIV_VALUE(uint32_t, mplsLookupLabelCount, 1)
+  KIV_SET(Zonet::IntfId, mplsRoutingDisabledIntf)
+  KIV_VALUE(TtlMode, labelPhpTtlMode, TtlMode::none)
+  KIV_VALUE(TtlMode, labelPhpDscpMode, TtlMode::none)
+  KIV_VALUE(TtlMode, labelTerminationTtlMode, TtlMode::none)
+  KIV_VALUE(TtlMode, labelTerminationDscpMode, TtlMode::none)
+  KIV_VALUE(TtlMode, labelEncapsulationTtlMode, TtlMode::none)
+  KIV_VALUE(TtlMode, labelEncapsulationExpMode, TtlMode::none)
+  KIV_VALUE(uint32_t, labelEncapsulationTtlValue)
+  KIV_VALUE(uint32_t, labelEncapsulationExpValue)
+  // Changes last: the other four then belong together.
+  KIV_VALUE(uint32_t, labelEncapsulationModeVersion)
+};
+
+}  // namespace Mpls

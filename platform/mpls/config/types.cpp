@@ -1,0 +1,11 @@
+#include "platform/kiv/TypeRegistry.h"
+#include "platform/mpls/config/Config.h"
+#include "platform/mpls/config/Inputs.h"
+
+KIV_TYPE(Mpls::Config)
+KIV_TYPE(Mpls::Hardware::Capability)
+KIV_TYPE(Mpls::RoutingInfo)
+KIV_TYPE(Mpls::RouteConfigInput)
+KIV_TYPE(Mpls::VrfLabelConfigInput)
+KIV_TYPE(Mpls::VrfQosMapConfig)
+KIV_TYPE(Mpls::VrfQosMapHwStatus)

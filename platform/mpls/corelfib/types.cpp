@@ -1,0 +1,4 @@
+#include "platform/kiv/TypeRegistry.h"
+#include "platform/mpls/corelfib/LfibCorestoreStatus.h"
+
+KIV_TYPE(Mpls::LfibCorestoreStatus)

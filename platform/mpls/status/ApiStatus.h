@@ -1,0 +1,46 @@
+#pragma once
+#include "platform/kiv/Attributes.h"
+#include "platform/mpls/types/FwdEqvClass.h"
+#include "platform/mpls/types/Source.h"
+
+namespace Mpls {
+
+class FecForwardingInfo final : public Kiv::Entity {
+ public:
+  explicit FecForwardingInfo(const FwdEqvClass& fec) : fec_(fec) {}
+  KIV_KEY(FwdEqvClass, fec)
+  // Every router to which packets of the FEC go next takes an entropy label.
+  KIV_VALUE(bool, downstreamElc)
+};
+
+// What a label source says about its FECs.
+class ExtraForwardingInfo final : public Kiv::Entity {
+ public:
+  explicit ExtraForwardingInfo(LFib::Source source) : source_(source) {}
+  KIV_KEY(LFib::Source, source)
+  KIV_ENTRIES(FecForwardingInfo, fecForwardingInfo)
+};
+
+// The label sources for which a next router has sent a label for the FEC.
+class DownstreamMappingSource final : public Kiv::Entity {
+ public:
+  explicit DownstreamMappingSource(const FwdEqvClass& fec) : fec_(fec) {}
+  KIV_KEY(FwdEqvClass, fec)
+  KIV_SET(LFib::Source, source)
+};
+
+class DownstreamMappingSourceColl final : public Kiv::Entity {
+  KIV_ENTRIES(DownstreamMappingSource, dsMappingSource)
+};
+
+namespace Api {
+
+// "mpls/status". It outlives the agent, which finds there what it said before.
+class Status final : public Kiv::Entity {
+  KIV_ENTRIES(ExtraForwardingInfo, extraForwardingInfo)
+  KIV_VALUE(Kiv::Ptr<DownstreamMappingSourceColl>, dsMappingSourceColl, Lumo::make<DownstreamMappingSourceColl>())
+};
+
+}  // namespace Api
+
+}  // namespace Mpls
