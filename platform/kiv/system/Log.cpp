@@ -1,0 +1,46 @@
+#include "platform/kiv/system/Log.h"
+
+#include <chrono>
+#include <map>
+#include <string>
+
+#include "platform/lumo/Report.h"
+
+namespace Kiv {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr int kLinesASecond = 10;
+
+// The lines of the present second.
+struct Written {
+  Clock::time_point since;
+  std::map<std::pair<std::string_view, std::string>, int> lines;
+};
+Written& written() {
+  static Written all;
+  return all;
+}
+
+}  // namespace
+
+void log(const LogHandle& handle, std::string_view about) {
+  auto& [since, lines] = written();
+  if (const auto now = Clock::now(); now - since >= std::chrono::seconds(1)) {
+    since = now;
+    lines.clear();
+  }
+  const int count = ++lines[{handle.name, std::string(about)}];
+  if (count > kLinesASecond) return;
+
+  std::string text = handle.format;
+  if (const size_t place = text.find("%s"); place != text.npos) text.replace(place, 2, about);
+  std::string line = stringValue(handle.severity) + ' ' + handle.name + ": " + text + ".  " + handle.explanation +
+                     "  " + handle.recommendedAction;
+  if (count == kLinesASecond) line += "  Others like it may be left out for a second.";
+  Lumo::report(line);
+}
+
+void logPauses() { written().since = {}; }
+
+}  // namespace Kiv

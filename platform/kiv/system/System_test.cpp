@@ -1,0 +1,55 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+
+#include "platform/kiv/system/Log.h"
+#include "platform/kiv/system/Toggle.h"
+#include "platform/lumo/Report.h"
+
+namespace {
+
+TEST(Toggle, TheFirstAnswerHolds) {
+  const std::string directory = testing::TempDir();
+  setenv("TOGGLE_DIR", directory.c_str(), 1);
+  const auto write = [&](const char* text) { std::ofstream(directory + "/Toggle_test.json") << text; };
+  const auto on = [](const char* toggle, bool byDefault) {
+    return Kiv::getToggleState(toggle, "Toggle_test.json", byDefault);
+  };
+  write(R"({"about": "off", "off" : false, "on":true, "odd": 7})");
+  Lumo::ReportedLines reports;
+  EXPECT_FALSE(on("off", true));
+  EXPECT_TRUE(on("on", false));
+  EXPECT_TRUE(on("absent", true));
+  EXPECT_THAT(reports.take(), testing::IsEmpty());
+  EXPECT_TRUE(on("odd", true));
+  EXPECT_THAT(reports.take(), testing::ElementsAre(testing::HasSubstr("Toggle_test.json: odd")));
+
+  write(R"({"off": true})");
+  EXPECT_FALSE(on("off", true));
+  {
+    Kiv::ToggleHeld held("off", "Toggle_test.json", true);
+    EXPECT_TRUE(on("off", true));
+  }
+  EXPECT_FALSE(on("off", true));
+  unsetenv("TOGGLE_DIR");
+}
+
+TEST(Log, AFloodAboutOneThingLeavesRoomForOthers) {
+  const Kiv::LogHandle handle{"TEST_LOG", Kiv::LogSeverity::error, "Label %s is odd", "It differs.",
+                              Kiv::NoActionRequired};
+  Lumo::ReportedLines reports;
+  Kiv::logPauses();
+  for (int i = 0; i < 100; ++i) Kiv::log(handle, "7");
+  Kiv::log(handle, "%s");
+  auto lines = reports.take();
+  ASSERT_EQ(lines.size(), 11u);
+  EXPECT_EQ(lines.front(), "error TEST_LOG: Label 7 is odd.  It differs.  No action is required.");
+  EXPECT_THAT(lines.back(), testing::HasSubstr("Label %s is odd"));
+  Kiv::logPauses();
+  Kiv::log(handle, "7");
+  EXPECT_EQ(reports.take().size(), 1u);
+}
+
+}  // namespace
