@@ -1,0 +1,63 @@
+#pragma once
+#include "platform/mpls/writer/ConsolidatedLfibRoute.h"
+#include "platform/mpls/writer/LfibViaIndexAllocator.h"
+
+// How a source of label routes fills its LFIB.
+//
+// The source hands over whole routes. The writer looks for vias and a via set that say the same already, writes what is
+// missing (vias, then the via set, then the route, so that readers who follow a route find all of it), and takes away
+// what no route uses any more. So a million routes over a handful of next hops need a handful of via sets.
+//
+// Who uses what, and which via or via set says what, is known beside the LFIB (LfibUsage). That follows the LFIB
+// itself, whoever writes there: writers may be replaced at any time while their routes stay.
+
+namespace Mpls {
+
+class LfibUsage;
+
+class LfibWriter : public Lumo::Object {
+ public:
+  explicit LfibWriter(Lumo::Ptr<LfibStatus> lfib);
+  ~LfibWriter() override;
+
+  const Lumo::Ptr<LfibStatus>& lfib() const { return lfib_; }
+
+  // Afterwards the LFIB holds under the route's key exactly this route. An equal one writes nothing. Of more than 599
+  // vias, the first 599 count.
+  virtual void lfibRouteIs(const ConsolidatedLfibRoute& route);
+  // An absent key changes nothing.
+  virtual void lfibRouteDel(const RouteKey& key);
+  // Empties the LFIB, whoever wrote there, and gives up what is reserved.
+  void lfibRouteDelAll();
+
+  Lumo::Ptr<LfibViaIndexAllocator> indexAllocator(LFib::Source source) const;
+
+  // Take a via set or a via away unless it is reserved or a route uses it.
+  void maybeDelLfibViaSet(const LfibViaSetKey& key);
+  void maybeDelLfibVia(const LfibViaKey& key);
+
+  // What a derived writer may decide. This one reserves nothing.
+
+  // The via set that a route is to use for its vias or, with `backup`, whose vias it is to use as backups. The default
+  // key: none is reserved.
+  virtual LfibViaSetKey maybeGetReservedViaSetKey(const ConsolidatedLfibRoute& route, bool backup);
+  virtual LfibViaKey maybeGetReservedIpLookupViaKey(const LfibIpLookupVia& via);
+  // What is reserved is never changed or deleted.
+  virtual bool isReservedViaSetKey(const LfibViaSetKey& key) const;
+  virtual bool isReservedViaKey(const LfibViaKey& key) const;
+  virtual void reservedViaSetKeyDelAll() {}
+  virtual void reservedViaKeyDelAll() {}
+  // Whether a route that is alone on a via set must leave it when its vias change, rather than have it rewritten.
+  virtual bool shouldCreateNewViaSet(const ConsolidatedLfibRoute& route, const LfibViaSet& present) const;
+  // Whether a via set goes when its last route has left it.
+  virtual bool canDeleteOldViaSet(const LfibViaSetKey& key) const;
+
+ private:
+  const Lumo::Ptr<LfibStatus> lfib_;
+  const Lumo::Ptr<LfibUsage> usage_;
+};
+
+// A writer that reserves nothing.
+Lumo::Ptr<LfibWriter> lfibWriterFactory(const Lumo::Ptr<LfibStatus>& lfib);
+
+}  // namespace Mpls
