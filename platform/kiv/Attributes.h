@@ -4,13 +4,13 @@
 
 // An entity declares its attributes, a line each:
 //
-//   KIV_KEY(T, x)          // x(); the entity's constructor takes it
-//   KIV_VALUE(T, x, init)  // x()  xIs(value)
-//   KIV_SET(K, x)          // x() to walk  xs() counts  xHas(k)  xIs(k)  xDel(k) -> bool  xDelAll()
+//   KIV_KEY(T, x)          x(); the entity's constructor takes it
+//   KIV_VALUE(T, x, init)  x()  xIs(value)
+//   KIV_SET(K, x)          x() to walk  xs() counts  xHas(k)  xIs(k)  xDel(k) -> bool  xDelAll()
 //                          xNotice(k) announces a member that stays as it is
-//   KIV_MAP(K, V, x)       // x() to walk [k, v]  xs()  x(k) -> V or V{}  xHas(k)  xIs(k, v)  xDel(k) -> V or V{}
-//   xDelAll() KIV_ENTRIES(E, x)      // x() to walk  xs()  xHas(k)  x(k), xDel(k) -> Ptr<E> or null  xIs(k) finds or
-//   creates  xDelAll()
+//   KIV_MAP(K, V, x)       x() to walk [k, v]  xs()  xHas(k)  x(k), xDel(k) -> V or V{}  xIs(k, v)  xDelAll()
+//   KIV_ENTRIES(E, x)      x() to walk  xs()  xHas(k)  x(k), xDel(k) -> Ptr<E> or null  xIs(k) finds or creates
+//                          xDelAll()
 //
 // Every real change is published; an equal write, or the removal of what is absent, is none. `xAttr` names the
 // attribute to watches.
@@ -67,16 +67,29 @@ class Entries : public Collection<EntryMember<E>> {
   static void leave(Entity& entry) { entry.owner_ = nullptr; }
 };
 
-// What range-for goes through: the members of a collection, each as Read shows it. The collection may change, or end,
-// meanwhile.
-template <class C, auto Read>
+// How a walk shows the members of a collection.
+struct ShowMember {
+  const auto& operator()(const auto& member) const { return member; }
+};
+struct ShowKey {
+  const auto& operator()(const auto& member) const { return member.k; }
+};
+struct ShowEntry {
+  auto& operator()(const auto& member) const { return *member.entry; }
+};
+struct ShowConstEntry {
+  const auto& operator()(const auto& member) const { return *member.entry; }
+};
+
+// What range-for goes through. The collection may change, or end, meanwhile.
+template <class C, class Show = ShowMember>
 class Range {
  public:
   explicit Range(const C& collection) : collection_(collection) {}
   struct End {};
   struct Iterator {
     typename C::Walk walk;
-    decltype(auto) operator*() const { return Read(*walk); }
+    decltype(auto) operator*() const { return Show()(*walk); }
     void operator++() { walk.next(); }
     bool operator!=(End) const { return walk.valid(); }
   };
@@ -88,14 +101,13 @@ class Range {
 };
 
 template <class K>
-using SetRange = Range<Collection<SetMember<K>>, [](const SetMember<K>& m) -> const K& { return m.k; }>;
+using SetRange = Range<Collection<SetMember<K>>, ShowKey>;
 template <class K, class V>
-using MapRange =
-    Range<Collection<MapMember<K, V>>, [](const MapMember<K, V>& m) -> const MapMember<K, V>& { return m; }>;
+using MapRange = Range<Collection<MapMember<K, V>>>;
 template <class E>
-using EntryRange = Range<Collection<EntryMember<E>>, [](const EntryMember<E>& m) -> E& { return *m.entry; }>;
+using EntryRange = Range<Collection<EntryMember<E>>, ShowEntry>;
 template <class E>
-using ConstEntryRange = Range<Collection<EntryMember<E>>, [](const EntryMember<E>& m) -> const E& { return *m.entry; }>;
+using ConstEntryRange = Range<Collection<EntryMember<E>>, ShowConstEntry>;
 
 }  // namespace Kiv
 

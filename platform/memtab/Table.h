@@ -6,9 +6,8 @@
 
 // A collection of a shared-memory table, a line in its entity: values that carry their own key().
 //
-//   KIV_TABLE(V, x)  // x() to walk  xs() counts  xHas(k)  xFind(k) -> optional<V>  x(k) -> V or V{}  xIs(v)  xDel(k)
-//   -> bool
-//                    // xDelAll()  xControl()
+//   KIV_TABLE(V, x)  x() to walk  xs() counts  xHas(k)  xFind(k) -> optional<V>  x(k) -> V or V{}  xIs(v)
+//                    xDel(k) -> bool  xDelAll()  xControl()
 //
 // `xAttr` names the collection to watches, and to code that serves several: xAttr::find(entity, k), is(entity, v),
 // del(entity, k).
@@ -91,7 +90,7 @@ class Table {
 };
 
 template <class V>
-using TableRange = Kiv::Range<Table<V>, [](const V& value) -> const V& { return value; }>;
+using TableRange = Kiv::Range<Table<V>>;
 
 }  // namespace KivMemtab
 
