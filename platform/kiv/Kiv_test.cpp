@@ -193,6 +193,40 @@ TEST(Follow, JoinsTheNewInputAndLeavesTheOldOne) {
   EXPECT_EQ(log, "");
 }
 
+TEST(Follow, JoinsEachEntryOfACollectionAndLeavesItWhenItGoes) {
+  struct Machine final : Kiv::StateMachine {
+    Machine(Ptr<Tree> t, std::string& l) : tree(t), log(l) {}
+    void handleInitialized() override {
+      followEach<Tree::branchAttr>(
+          tree, [this](int key, const Ptr<const Branch>& now, const Ptr<const Branch>& before) {
+            log += std::to_string(key) + (before ? "-" : "") + (now ? "+ " : " ");
+            if (key == 7) tree->branchDel(7);  // it goes before the watch below is made
+            watch<Branch::leafAttr>(now, [this, key](int leaf) { log += std::to_string(key * 10 + leaf) + " "; });
+          });
+    }
+    Ptr<Tree> tree;
+    std::string& log;
+  };
+  auto tree = Lumo::make<Tree>();
+  auto one = tree->branchIs(1);
+  std::string log;
+  auto machine = Kiv::machine<Machine>(tree, log);
+  tree->branchIs(2)->leafIs(3);
+  one->leafIs(4);
+  EXPECT_EQ(std::exchange(log, ""), "1+ 2+ 23 14 ");
+  tree->branchDel(1);
+  one->leafIs(5);
+  tree->branchIs(1)->leafIs(6);
+  EXPECT_EQ(std::exchange(log, ""), "1- 1+ 16 ");
+  auto seven = tree->branchIs(7);
+  seven->leafIs(8);
+  EXPECT_EQ(std::exchange(log, ""), "7+ 7- ");
+  machine = nullptr;
+  tree->branch(2)->leafDel(3);
+  tree->branchDel(2);
+  EXPECT_EQ(log, "");
+}
+
 TEST(Machine, AConstructorThatThrowsLeavesNoWatch) {
   struct Machine final : Recorder {
     explicit Machine(const Ptr<Tree>& tree) {

@@ -2,6 +2,7 @@
 #include <concepts>
 #include <type_traits>
 
+#include "platform/kiv/Collection.h"
 #include "platform/kiv/Entity.h"
 
 namespace Kiv {
@@ -98,6 +99,45 @@ class StateMachine : public Lumo::Object {
     auto follower = Lumo::make<Follower>(this, holder.get(), std::move(f));
     scope_->add(*holder, pathTo<Attribute>(), follower);
     follower->fire({});
+  }
+
+  // The same for each entry of a collection: f(key, now, before) joins one, at once and whenever one comes or goes.
+  template <class Attribute, class E, class F>
+  void followEach(const Ptr<E>& holder, F f) {
+    if (!holder) return;
+    using Key = typename Attribute::Key;
+    using Value = decltype(Attribute::at(*holder, std::declval<const Key&>()));
+    struct Joined {
+      Key k;
+      Value value;
+      Ptr<WatchScope> scope;
+      const Key& key() const { return k; }
+    };
+    struct Follower final : Watch {
+      Follower(StateMachine* machine, const E* from, F turn) : Watch(machine), owner(machine), entity(from), f(turn) {}
+      void fire(const Change& change) override { turn(*static_cast<const Key*>(change.key)); }
+      void turn(const Key& key) {
+        const Joined* last = joined.find(key);
+        const Value now = Attribute::at(*entity, key), before = last ? last->value : Value{};
+        if (now == before) return;
+        if (last) joined.take(key)->scope->close();
+        const Ptr<WatchScope> scope = Lumo::make<WatchScope>();
+        if (now) joined.insert({key, now, scope});
+        const Ptr<WatchScope> outer = std::exchange(owner->scope_, scope);
+        f(key, now, before);
+        owner->scope_ = outer;
+      }
+      void left() override {
+        for (typename Collection<Joined>::Walk walk(joined); walk.valid(); walk.next()) walk->scope->close();
+      }
+      StateMachine* const owner;
+      const E* const entity;
+      F f;
+      Collection<Joined> joined;
+    };
+    auto follower = Lumo::make<Follower>(this, holder.get(), std::move(f));
+    scope_->add(*holder, pathTo<Attribute>(), follower);
+    for (const auto& member : Attribute::of(*holder)) follower->turn(keyOf(member));
   }
 
  private:
