@@ -9,6 +9,7 @@
 //   KIV_SET(K, x)          x() to walk  xs() counts  xHas(k)  xIs(k)  xDel(k) -> bool  xDelAll()
 //                          xNotice(k) announces a member that stays as it is
 //   KIV_MAP(K, V, x)       x() to walk [k, v]  xs()  xHas(k)  x(k), xDel(k) -> V or V{}  xIs(k, v)  xDelAll()
+//                          xFind(k) -> const V*, null when absent, valid until the map next changes
 //   KIV_ENTRIES(E, x)      x() to walk  xs()  xHas(k)  x(k), xDel(k) -> Ptr<E> or null  xIs(k) finds or creates
 //                          xDelAll()
 //
@@ -180,9 +181,13 @@ using ConstEntryRange = Range<Collection<EntryMember<E>>, ShowConstEntry>;
   };                                                                  \
   Kiv::MapRange<K, V> x() const { return Kiv::MapRange<K, V>(x##_); } \
   uint32_t x##s() const { return x##_.size(); }                       \
-  V x(const K& key) const {                                           \
+  const V* x##Find(const K& key) const {                              \
     auto* member = x##_.find(key);                                    \
-    return member ? member->value : V{};                              \
+    return member ? &member->value : nullptr;                         \
+  }                                                                   \
+  V x(const K& key) const {                                           \
+    auto* value = x##Find(key);                                       \
+    return value ? *value : V{};                                      \
   }                                                                   \
   bool x##Has(const K& key) const { return x##_.find(key); }          \
   void x##Is(const K& key, V value) {                                 \

@@ -24,5 +24,6 @@
 //       for (auto& via : route.via()) handleVia(route.key(), via);
 //   }
 #include "platform/kiv/Attributes.h"
+#include "platform/kiv/Rerun.h"
 #include "platform/kiv/Slot.h"
 #include "platform/kiv/StateMachine.h"

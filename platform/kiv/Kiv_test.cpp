@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 #include <random>
 #include <string>
@@ -85,7 +86,9 @@ TEST(Watch, HearsEveryRealChangeThreeLevelsUpOnceAndWithWhatItReplaced) {
   leaf->priceIs(7, 70);
   leaf->priceIs(7, 70);
   leaf->priceIs(7, 71);
+  EXPECT_EQ(*leaf->priceFind(7), 71);
   EXPECT_EQ(leaf->priceDel(7), 71);
+  EXPECT_EQ(leaf->priceFind(7), nullptr);
   expect({"7-1", "770", "771"});
   tree->branch(1)->leafDel(2);
   leaf->memberIs(8);  // no longer in the tree
@@ -225,6 +228,26 @@ TEST(Follow, JoinsEachEntryOfACollectionAndLeavesItWhenItGoes) {
   tree->branch(2)->leafDel(3);
   tree->branchDel(2);
   EXPECT_EQ(log, "");
+}
+
+TEST(Rerun, AReactionThatWakesItselfRunsAgainAfterwards) {
+  Kiv::Rerun rerun;
+  int wanted = 1;
+  std::string log;
+  std::function<void()> react = [&] {
+    rerun([&] {
+      const int now = wanted;
+      log += "(" + std::to_string(now);
+      if (wanted < 3) {
+        ++wanted;
+        react();
+        react();
+      }
+      log += ")";
+    });
+  };
+  react();
+  EXPECT_EQ(log, "(1)(2)(3)");
 }
 
 TEST(Machine, AConstructorThatThrowsLeavesNoWatch) {

@@ -1,0 +1,62 @@
+#pragma once
+#include <deque>
+
+#include "platform/zok/TaskScheduler.h"
+
+namespace Zok {
+
+// Long walks of a machine, one after the other, in slices that leave the event loop free in between.
+//
+//   walks_.add(lfib_->viaSet(), [this](const LfibViaSet& viaSet) { handleViaSet(viaSet.key()); });
+//
+// Anything may happen to the collection meanwhile. The walk meets each member that stays, and what comes later or not.
+class WalkQueue {
+ public:
+  WalkQueue(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, std::string name)
+      : task_(owner, std::move(scheduler), std::move(name), [this] { run(); }) {}
+
+  // `members` is anything that range-for goes through.
+  template <class Members, class F>
+  void add(const Members& members, F f) {
+    struct WalkOver final : Walk {
+      WalkOver(const Members& range, F step) : members(range), at(members.begin()), f(std::move(step)) {}
+      bool valid() const override { return at != members.end(); }
+      void next() override {
+        f(*at);
+        ++at;
+      }
+      const Members members;
+      decltype(members.begin()) at;
+      F f;
+    };
+    walks_.push_back(Lumo::make<WalkOver>(members, std::move(f)));
+    task_.scheduleTask();
+  }
+  // Gives up all walks.
+  void clear() { walks_.clear(); }
+  bool empty() const { return walks_.empty(); }
+
+ private:
+  struct Walk : Lumo::Object {
+    virtual bool valid() const = 0;
+    virtual void next() = 0;
+  };
+
+  void run() {
+    while (!walks_.empty() && task_.ownerReacts()) {
+      const Ptr<Walk> walk = walks_.front();
+      if (!walk->valid()) {
+        walks_.pop_front();
+        continue;
+      }
+      walk->next();
+      if (task_.taskScheduler()->taskShouldYield()) break;
+    }
+    if (!walks_.empty()) task_.scheduleTask();
+  }
+
+  std::deque<Ptr<Walk>> walks_;
+  TimerTask task_;
+};
+
+}  // namespace Zok
