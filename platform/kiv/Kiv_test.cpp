@@ -262,6 +262,23 @@ TEST(Machine, AConstructorThatThrowsLeavesNoWatch) {
   tree->heightIs(1);
 }
 
+TEST(Machine, EndsWithoutItsEndingInACrash) {
+  struct Machine final : Kiv::StateMachine {
+    Machine(std::string* l, Ptr<Machine> inner) : log(l), held(std::move(inner)) {}
+    void handleInitialized() override {}
+    void handleDelete() override { *log += held ? "outer " : "inner "; }
+    ~Machine() override { *log += "gone "; }
+    std::string* log;
+    Ptr<Machine> held;
+  };
+  std::string log;
+  const auto pair = [&] { return Kiv::machine<Machine>(&log, Kiv::machine<Machine>(&log, nullptr)); };
+  Kiv::abandon(pair());
+  EXPECT_EQ(std::exchange(log, ""), "gone gone ");
+  pair();
+  EXPECT_EQ(log, "outer gone inner gone ");
+}
+
 TEST(Slot, KeepsAMachineOnEqualInputsAndTellsAReplacedOne) {
   struct Machine final : Kiv::StateMachine {
     Machine(Ptr<Tree> t, int n, std::string* l) : tree(t), number(n), log(l) {}

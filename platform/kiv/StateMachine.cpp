@@ -3,6 +3,9 @@
 #include "platform/lumo/Assert.h"
 
 namespace Kiv {
+namespace {
+bool crashing = false;
+}  // namespace
 
 void WatchScope::add(const Entity& entity, const AttributePath& path, Ptr<Watch> watch) {
   if (closed_) return;  // the input that it belongs to has been replaced meanwhile
@@ -27,8 +30,14 @@ void StateMachine::start() {
 void StateMachine::onZeroReferences() {
   active_ = false;
   scope_->close();
-  if (started_) handleDelete();
+  if (started_ && !crashing) handleDelete();
   delete this;
+}
+
+void abandon(Ptr<Lumo::Object> object) {
+  crashing = true;
+  object = nullptr;
+  crashing = false;
 }
 
 }  // namespace Kiv

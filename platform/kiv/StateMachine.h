@@ -204,4 +204,7 @@ Ptr<T> machine(Inputs&&... inputs) {
   return result;
 }
 
+// Lets go of an object and all it holds as a crash does: the machines that end with it run no handleDelete().
+void abandon(Ptr<Lumo::Object> object);
+
 }  // namespace Kiv
