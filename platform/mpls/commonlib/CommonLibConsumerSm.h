@@ -1,0 +1,39 @@
+#pragma once
+#include "platform/kiv/StateMachine.h"
+#include "platform/mpls/bindings/LabelBindingTable.h"
+#include "platform/mpls/commonlib/LabelBindingTable.h"
+
+namespace CommonLibMemtab {
+using Lumo::Ptr;
+
+// Keeps the agent's own binding tables equal to those that a label protocol publishes: the local one, and one for each
+// peer that has a binding or a filtered FEC. What the tables held before and the protocol doesn't say goes at the
+// start; the end leaves them as they are.
+//
+// Peers times FECs make this the largest table of the system, so the machine remembers nothing of its own, and a change
+// costs the same however large the tables are.
+class CommonLibConsumerSm final : public Kiv::StateMachine {
+ public:
+  // Without a shared table there are no bindings.
+  CommonLibConsumerSm(Ptr<const LabelBindingTable> memtabLbtColl, Ptr<Mpls::LabelBindingTable> localLbt,
+                      Ptr<Mpls::LabelBindingTableColl> peerLbtColl);
+
+ private:
+  void handleInitialized() override;
+  void handleLocalLabel(const LocalLbtLabelKey& label);
+  void handlePeerLabel(const PeerLbtLabelKey& label);
+  void addLocalLabel(const LocalLbtLabelKey& label);
+  void addPeerLabel(const PeerLbtLabelKey& label);
+  // Repeats what is said of the binding beside its labels.
+  void describe(Mpls::FecLabelSet& binding) const;
+  void describe(Mpls::FecLabelSet& binding, const Mpls::RouterId& peer) const;
+  void handleLocalFilter(const Mpls::FwdEqvClass& fec);
+  void handlePeerFilter(const RouterIdFecKey& key);
+  void removeIfEmpty(const Mpls::LabelBindingTable& table);
+
+  const Ptr<const LabelBindingTable> shared_;
+  const Ptr<Mpls::LabelBindingTable> local_;
+  const Ptr<Mpls::LabelBindingTableColl> peers_;
+};
+
+}  // namespace CommonLibMemtab

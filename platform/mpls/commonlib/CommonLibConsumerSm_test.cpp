@@ -1,0 +1,179 @@
+#include "platform/mpls/commonlib/CommonLibConsumerSm.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+#include <set>
+
+#include "platform/kiv/Kiv.h"
+
+namespace {
+using namespace CommonLibMemtab;
+using Mpls::FwdEqvClass;
+using Mpls::RouterId;
+using Stack = Mpls::MplsDynamicLabelStack;
+
+// All that a pair of tables says, to compare what the protocol publishes with what the agent has of it.
+struct Bindings {
+  struct Binding {
+    std::set<Stack> stacks;
+    bool useEntropyLabel = false;
+    Mpls::FecLabelSetFlags flags;
+    bool operator==(const Binding&) const = default;
+  };
+  std::map<std::pair<RouterId, FwdEqvClass>, Binding> bindings;
+  std::set<std::pair<RouterId, FwdEqvClass>> filtered;
+  std::set<RouterId> peers;
+  bool operator==(const Bindings&) const = default;
+};
+
+Bindings published(const LabelBindingTable& shared) {
+  Bindings all;
+  for (const auto& label : shared.localLbtLabel()) all.bindings[{{}, label.fec}].stacks.insert(label.stack);
+  for (const auto& entry : shared.localLbtFilteredFec()) all.filtered.insert({{}, entry.fec});
+  for (const auto& label : shared.peerLbtLabel()) {
+    all.bindings[{label.routerId, label.fec}].stacks.insert(label.stack);
+    all.peers.insert(label.routerId);
+  }
+  for (const auto& entry : shared.peerLbtFilteredFec()) {
+    all.filtered.insert({entry.routerId, entry.fec});
+    all.peers.insert(entry.routerId);
+  }
+  for (auto& [key, binding] : all.bindings) {
+    const auto& [router, fec] = key;
+    binding.useEntropyLabel =
+        router ? shared.peerLbtUseEntropyLabelHas({router, fec}) : shared.localLbtUseEntropyLabelHas(fec);
+    if (!router) binding.flags = shared.localLbtFecLabelSetFlags(fec).flags;
+  }
+  return all;
+}
+
+struct Protocol {
+  Ptr<LabelBindingTable> shared = Lumo::make<LabelBindingTable>();
+  Ptr<Mpls::LabelBindingTable> local = Lumo::make<Mpls::LabelBindingTable>();
+  Ptr<Mpls::LabelBindingTableColl> peers = Lumo::make<Mpls::LabelBindingTableColl>();
+
+  Ptr<CommonLibConsumerSm> consumer() const { return Kiv::machine<CommonLibConsumerSm>(shared, local, peers); }
+
+  Bindings consumed() const {
+    Bindings all;
+    const auto add = [&](const Mpls::LabelBindingTable& table) {
+      for (const auto& binding : table.binding()) {
+        auto& [stacks, useEntropyLabel, flags] = all.bindings[{table.routerId(), binding.fec()}];
+        for (const Stack& stack : binding.mplsLs()) stacks.insert(stack);
+        useEntropyLabel = binding.useEntropyLabel();
+        flags = binding.fecLabelSetFlags();
+      }
+      for (const auto& entry : table.filteredFec())
+        if (entry.value) all.filtered.insert({table.routerId(), entry.k});
+    };
+    add(*local);
+    for (const auto& table : std::as_const(*peers).bindingTable()) {
+      all.peers.insert(table.routerId());
+      add(table);
+    }
+    return all;
+  }
+
+  // A change of anything that a protocol can say.
+  void change(std::mt19937& random) const {
+    const auto upTo = [&](uint32_t n) { return uint32_t(random() % n); };
+    const FwdEqvClass fec(Zonet::IpGenPrefix("10.0.0." + std::to_string(upTo(5))));
+    const RouterId peer{.lblSpaceValue = uint16_t(1 + upTo(3))};
+    const Stack stack = upTo(4) ? Stack{100 + upTo(2)} : Stack{200, 300};
+    switch (upTo(14)) {
+      case 0:
+        return shared->localLbtLabelIs({fec, stack});
+      case 1:
+        return void(shared->localLbtLabelDel({fec, stack}));
+      case 2:
+        return shared->localLbtFilteredFecIs({fec});
+      case 3:
+        return void(shared->localLbtFilteredFecDel(fec));
+      case 4:
+        return shared->localLbtUseEntropyLabelIs({fec});
+      case 5:
+        return void(shared->localLbtUseEntropyLabelDel(fec));
+      case 6:
+        return shared->localLbtFecLabelSetFlagsIs({fec, {.fecSrcProtoLdp = upTo(2) == 0}});
+      case 7:
+        return void(shared->localLbtFecLabelSetFlagsDel(fec));
+      case 8:
+        return shared->peerLbtLabelIs({peer, fec, stack});
+      case 9:
+        return void(shared->peerLbtLabelDel({peer, fec, stack}));
+      case 10:
+        return shared->peerLbtFilteredFecIs({peer, fec});
+      case 11:
+        return void(shared->peerLbtFilteredFecDel({peer, fec}));
+      case 12:
+        return shared->peerLbtUseEntropyLabelIs({peer, fec});
+      case 13:
+        return void(shared->peerLbtUseEntropyLabelDel({peer, fec}));
+    }
+  }
+};
+
+// Counts the changes of bindings that it hears of.
+struct Listener final : Kiv::StateMachine {
+  explicit Listener(const Protocol& protocol) {
+    using Peers = Mpls::LabelBindingTableColl;
+    using Table = Mpls::LabelBindingTable;
+    using Set = Mpls::FecLabelSet;
+    watch<Table::bindingAttr>(protocol.local, [this](auto&) { ++heard; });
+    watch<Table::bindingAttr, Set::mplsLsAttr>(protocol.local, [this](auto&, auto&) { ++heard; });
+    watch<Peers::bindingTableAttr>(protocol.peers, [this](auto&) { ++heard; });
+    watch<Peers::bindingTableAttr, Table::bindingAttr>(protocol.peers, [this](auto&, auto&) { ++heard; });
+    watch<Peers::bindingTableAttr, Table::bindingAttr, Set::mplsLsAttr>(protocol.peers,
+                                                                        [this](auto&, auto&, auto&) { ++heard; });
+  }
+  void handleInitialized() override {}
+  int heard = 0;
+};
+
+// Changes the shared table from inside its notices.
+struct Agitator final : Kiv::StateMachine {
+  Agitator(const Protocol& protocol, std::mt19937& random) {
+    watch<LabelBindingTable::peerLbtLabelAttr>(protocol.shared, [&](auto&) {
+      if (random() % 2) protocol.change(random);
+    });
+  }
+  void handleInitialized() override {}
+};
+
+TEST(CommonLibConsumerSm, KeepsTheTablesEqualThroughChangesAndRestarts) {
+  const auto seed = std::random_device()();
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  const Protocol protocol;
+  const auto before = Kiv::machine<Agitator>(protocol, random);
+  auto consumer = protocol.consumer();
+  const auto after = Kiv::machine<Agitator>(protocol, random);
+  for (int round = 0; round < 20'000; ++round) {
+    protocol.change(random);
+    if (random() % 100 == 0) {
+      consumer = nullptr;
+      for (int missed = random() % 10; missed > 0; --missed) protocol.change(random);
+      consumer = protocol.consumer();
+    }
+    ASSERT_EQ(protocol.consumed(), published(*protocol.shared)) << "round " << round;
+  }
+}
+
+TEST(CommonLibConsumerSm, ARestartOnTheSameBindingsWakesNobody) {
+  const Protocol protocol;
+  const FwdEqvClass fec(Zonet::IpGenPrefix("10.0.0.1/32"));
+  protocol.shared->localLbtLabelIs({fec, {100}});
+  protocol.shared->peerLbtLabelIs({{.lblSpaceValue = 1}, fec, {200}});
+  auto consumer = protocol.consumer();
+  const auto listener = Kiv::machine<Listener>(protocol);
+  consumer = nullptr;
+  consumer = protocol.consumer();
+  EXPECT_EQ(listener->heard, 0);
+  consumer = nullptr;
+  consumer = Kiv::machine<CommonLibConsumerSm>(nullptr, protocol.local, protocol.peers);
+  EXPECT_EQ(protocol.consumed(), Bindings());
+}
+
+}  // namespace

@@ -1,0 +1,62 @@
+#pragma once
+#include "platform/memtab/Table.h"
+#include "platform/mpls/bindings/FecLabelSet.h"
+#include "platform/mpls/types/RouterId.h"
+
+// How a label protocol publishes its bindings in shared memory. Entries stand for themselves: a label is bound while
+// its entry is there, and what is said of a FEC without a label waits for one. A CommonLibConsumerSm repeats all of it,
+// in Mpls::LabelBindingTable, for the agent that uses the labels.
+
+namespace CommonLibMemtab {
+
+// This router takes packets of the FEC under this label stack, perhaps under others too.
+struct LocalLbtLabelKey {
+  Mpls::FwdEqvClass fec;
+  Mpls::MplsDynamicLabelStack stack;
+  KIV_FIELDS(CommonLibMemtab::LocalLbtLabelKey, fec, stack)
+  const LocalLbtLabelKey& key() const { return *this; }
+};
+
+struct FecEntry {
+  Mpls::FwdEqvClass fec;
+  KIV_FIELDS(CommonLibMemtab::FecEntry, fec)
+  const Mpls::FwdEqvClass& key() const { return fec; }
+};
+
+struct LocalLbtFecLabelSetFlagsEntry {
+  Mpls::FwdEqvClass fec;
+  Mpls::FecLabelSetFlags flags;
+  KIV_FIELDS(CommonLibMemtab::LocalLbtFecLabelSetFlagsEntry, fec, flags)
+  const Mpls::FwdEqvClass& key() const { return fec; }
+};
+
+// A peer takes packets of the FEC under this label stack.
+struct PeerLbtLabelKey {
+  Mpls::RouterId routerId;
+  Mpls::FwdEqvClass fec;
+  Mpls::MplsDynamicLabelStack stack;
+  KIV_FIELDS(CommonLibMemtab::PeerLbtLabelKey, routerId, fec, stack)
+  const PeerLbtLabelKey& key() const { return *this; }
+};
+
+struct RouterIdFecKey {
+  Mpls::RouterId routerId;
+  Mpls::FwdEqvClass fec;
+  KIV_FIELDS(CommonLibMemtab::RouterIdFecKey, routerId, fec)
+  const RouterIdFecKey& key() const { return *this; }
+};
+
+class LabelBindingTable final : public Kiv::Entity {
+  KIV_TABLE(LocalLbtLabelKey, localLbtLabel)
+  // FECs that the protocol's filters keep out of label forwarding.
+  KIV_TABLE(FecEntry, localLbtFilteredFec)
+  // FECs whose packets may carry an entropy label.
+  KIV_TABLE(FecEntry, localLbtUseEntropyLabel)
+  KIV_TABLE(LocalLbtFecLabelSetFlagsEntry, localLbtFecLabelSetFlags)
+
+  KIV_TABLE(PeerLbtLabelKey, peerLbtLabel)
+  KIV_TABLE(RouterIdFecKey, peerLbtFilteredFec)
+  KIV_TABLE(RouterIdFecKey, peerLbtUseEntropyLabel)
+};
+
+}  // namespace CommonLibMemtab

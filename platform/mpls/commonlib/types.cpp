@@ -1,0 +1,4 @@
+#include "platform/kiv/TypeRegistry.h"
+#include "platform/mpls/commonlib/LabelBindingTable.h"
+
+KIV_TYPE(CommonLibMemtab::LabelBindingTable)
