@@ -2,6 +2,7 @@
 #include "platform/host/AgentCommand.h"
 #include "platform/host/Startup.h"
 #include "platform/kiv/EntityManager.h"
+#include "platform/zok/IoctlDrv.h"
 #include "platform/zok/TaskScheduler.h"
 
 namespace AgentBase {
@@ -32,6 +33,7 @@ class CAgent : public Kiv::Entity {
   // The tables in shared memory. Its paths are a name space of their own.
   const Ptr<Kiv::EntityManager>& sharedMemory() const { return sharedMemory_; }
   const Ptr<Zok::TaskScheduler>& scheduler() const { return scheduler_; }
+  const Ptr<Zok::IoctlDrvInterface>& driver() const { return driver_; }
   const Ptr<Agent::StartupRecord>& startupRecord() const { return startupRecord_; }
   Agent::AgentCommandRequestDirSm& commandRequestDir() { return commandRequestDir_; }
 
@@ -39,6 +41,7 @@ class CAgent : public Kiv::Entity {
   friend class Host;
   Ptr<Kiv::EntityManager> corestore_, sharedMemory_;
   Ptr<Zok::TaskScheduler> scheduler_;
+  Ptr<Zok::IoctlDrvInterface> driver_;
   Ptr<Agent::StartupRecord> startupRecord_;
   Agent::AgentCommandRequestDirSm commandRequestDir_;
 };

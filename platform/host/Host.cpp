@@ -41,6 +41,7 @@ bool Host::start(const std::string& agent, const std::string& typeName) {
   created->corestore_ = corestore_->forAgent(agent);
   created->sharedMemory_ = sharedMemory_->forAgent(agent);
   created->scheduler_ = scheduler_;
+  created->driver_ = driver_;
   created->startupRecord_ = place.startupRecord;
   const auto status = corestore_->entity<Agent::StartupStatus>(Cell::path("agent/startupStatus/" + agent, 0));
   const auto mode = status ? status->nextStartupMode() : Agent::StartupMode::cold;

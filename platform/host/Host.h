@@ -44,6 +44,8 @@ class Host {
   std::string command(const std::string& agent, const std::string& callback, const std::string& command);
 
   const Ptr<Zok::TaskScheduler>& scheduler() const { return scheduler_; }
+  // Stands in for the forwarding driver, and has the commands that agents gave it.
+  const Ptr<Zok::IoctlDrvFab>& driver() const { return driver_; }
   const Ptr<Kiv::EntityManager>& corestore() const { return corestore_; }
   const Ptr<Kiv::EntityManager>& sharedMemory() const { return sharedMemory_; }
 
@@ -57,6 +59,7 @@ class Host {
   Place* running(const std::string& agent);
 
   const Ptr<Zok::TaskScheduler> scheduler_ = Lumo::make<Zok::TaskScheduler>();
+  const Ptr<Zok::IoctlDrvFab> driver_ = Lumo::make<Zok::IoctlDrvFab>();
   const Ptr<Kiv::EntityManager> corestore_, sharedMemory_;
   std::map<std::string, Place> agents_;
 };
