@@ -4,6 +4,14 @@
 // Entities of other agents whose contents nobody here reads: that they exist is all there is to know. One that gets a
 // reader gets its attributes, and a header of its own.
 
+// Path requests, their answers, and what the topology allows.
+namespace Cspf {
+class Client final : public Kiv::Entity {};
+class Config final : public Kiv::Entity {};
+class MicroloopValidationConfig final : public Kiv::Entity {};
+class Status final : public Kiv::Entity {};
+}  // namespace Cspf
+
 namespace Evpn {
 class MplsConfig final : public Kiv::Entity {};
 }  // namespace Evpn
@@ -38,6 +46,27 @@ class RouteStatus final : public Kiv::Entity {};
 class ForwardingStatus final : public Kiv::Entity {};
 }  // namespace Memtab::Fib6
 
+// What an IGP says of segment routing in shared memory, and which segments it is told to protect.
+namespace Memtab::SegmentRouting {
+class Status final : public Kiv::Entity {};
+class ProtectedSegment final : public Kiv::Entity {};
+}  // namespace Memtab::SegmentRouting
+
+// Via sets of BGP, by number, and the prefixes that use them.
+namespace Mpls {
+class L3ViaSetInfo final : public Kiv::Entity {};
+class PrefixViaSetIndexInfo final : public Kiv::Entity {};
+}  // namespace Mpls
+
+// What an IGP says of segment routing in the central database.
+namespace Mpls::SegmentRouting {
+class Status final : public Kiv::Entity {};
+}  // namespace Mpls::SegmentRouting
+
+namespace NexthopGroup {
+class EntryStatus final : public Kiv::Entity {};
+}  // namespace NexthopGroup
+
 namespace Routing::Bgp {
 // The peers of a VRF. BGP runs in the VRF when there is one.
 class BgpPeerInfoStatusEntryTable final : public Kiv::Entity {};
@@ -50,6 +79,10 @@ class RouteStatus final : public Kiv::Entity {};
 namespace Routing::Multicast {
 class MvpnIntfStatus final : public Kiv::Entity {};
 }  // namespace Routing::Multicast
+
+namespace Routing::Topology {
+class ExportPath final : public Kiv::Entity {};
+}  // namespace Routing::Topology
 
 namespace Tunnel::Static {
 class Config final : public Kiv::Entity {};

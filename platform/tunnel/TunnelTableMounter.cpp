@@ -9,6 +9,12 @@ Kiv::Ptr<Kiv::Entity> TunnelTableMounter::mountWriter(TunnelTableIdentifier tabl
   switch (table) {
     case TunnelTableIdentifier::ldp:
       return store_->mount<LdpTunnelTable>("tunnel/tunnelTable/ldp", Access::write);
+    case TunnelTableIdentifier::isisSr:
+      return store_->mount<SrTunnelTableBase>("tunnel/tunnelTable/isisSr", Access::write);
+    case TunnelTableIdentifier::ospfSr:
+      return store_->mount<SrTunnelTableBase>("tunnel/tunnelTable/ospfSr", Access::write);
+    case TunnelTableIdentifier::isisFlexAlgo:
+      return store_->mount<FlexAlgoTunnelTable>("tunnel/tunnelTable/isisFlexAlgo", Access::write);
     case TunnelTableIdentifier::staticMpls:
       return store_->mount<StaticTunnelTable>("tunnel/tunnelTable/static", Access::write);
     case TunnelTableIdentifier::tiLfa:

@@ -2,6 +2,8 @@
 #include "platform/tunnel/LdpTunnelTable.h"
 #include "platform/tunnel/TunnelTableMounter.h"
 
+KIV_TYPE(Tunnel::TunnelTable::FlexAlgoTunnelTable)
 KIV_TYPE(Tunnel::TunnelTable::LdpTunnelTable)
+KIV_TYPE(Tunnel::TunnelTable::SrTunnelTableBase)
 KIV_TYPE(Tunnel::TunnelTable::StaticTunnelTable)
 KIV_TYPE(Tunnel::TunnelTable::TiLfaTunnelTable)
