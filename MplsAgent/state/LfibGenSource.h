@@ -1,15 +1,12 @@
 #pragma once
 #include "MplsAgent/state/FecConfigMap.h"
 #include "MplsAgent/state/LfibGenConfig.h"
+#include "platform/kiv/Machines.h"
 
 namespace MplsAgent {
 
 // A label source whose routes this agent makes from label bindings: what they are made from, and the machines that make
-// them.
-//
-// Each machine sits in a public slot, in the order in which the root sets them up: whoever finds next hops, then
-// whoever keeps the FECs, then the generator of the routes. The machines' types are only named here; the source file
-// includes them, since they end with the bundle, in the same order.
+// them, in the order in which the agent sets them up.
 class LfibGenSource final : public Kiv::Entity {
  public:
   explicit LfibGenSource(Mpls::LFib::Source source);
@@ -19,6 +16,7 @@ class LfibGenSource final : public Kiv::Entity {
  public:
   const Kiv::Ptr<LfibGenConfig>& lfibGenConfig() const { return lfibGenConfig_; }
   const Kiv::Ptr<FecConfigMap>& fecConfigMap() const { return fecConfigMap_; }
+  Kiv::Machines machines;
 
  private:
   const Kiv::Ptr<LfibGenConfig> lfibGenConfig_ = Lumo::make<LfibGenConfig>();

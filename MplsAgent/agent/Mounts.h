@@ -1,0 +1,62 @@
+#pragma once
+#include "platform/kiv/EntityManager.h"
+#include "platform/tunnel/TunnelTableMounter.h"
+
+namespace MplsAgent {
+
+// Mounts what the fields of a record name, in the order of the fields. Their types say what is expected at the paths:
+//
+//   Kiv::Ptr<const Mpls::Config> mplsConfig = corestore.read("routing/mpls/config");
+//
+// The result is never null. Where the store refuses the mount, which it reports, an empty entity of the agent's own
+// takes the place: it reads as off, or as nothing there, and what is written to it reaches nobody.
+class Mounts {
+ public:
+  explicit Mounts(Kiv::Ptr<Kiv::EntityManager> store) : store_(std::move(store)) {}
+
+  // What a field is initialised with. It knows the type that it has to mount from the field.
+  template <class Find>
+  struct Mount {
+    Find find;
+    template <class T>
+    operator Kiv::Ptr<T>() const {
+      return find.template operator()<T>();
+    }
+  };
+
+  // Null when it is not wanted.
+  auto readIf(bool wanted, std::string path) const {
+    return mount([=, this]<class T>() -> Kiv::Ptr<T> {
+      static_assert(std::is_const_v<T>, "what is only read is const");
+      using Entity = std::remove_const_t<T>;
+      return wanted ? orEmpty(store_->mount<Entity>(path, Kiv::Access::read)) : nullptr;
+    });
+  }
+  auto read(std::string path) const { return readIf(true, std::move(path)); }
+  auto write(std::string path) const {
+    return mount([=, this]<class T>() { return orEmpty(store_->mount<T>(path, Kiv::Access::write)); });
+  }
+  auto tunnels(Tunnel::TunnelTable::TunnelTableIdentifier table) const {
+    return mount([=, this]<class T>() {
+      return orEmpty(Lumo::cast<T>(Tunnel::TunnelTable::TunnelTableMounter(store_).mountWriter(table)));
+    });
+  }
+
+ private:
+  template <class Find>
+  static Mount<Find> mount(Find find) {
+    return {std::move(find)};
+  }
+  template <class T>
+  static Kiv::Ptr<T> orEmpty(Kiv::Ptr<T> entity) {
+    if (entity) return entity;
+    if constexpr (std::constructible_from<T, std::string>)
+      return Lumo::make<T>("");
+    else
+      return Lumo::make<T>();
+  }
+
+  const Kiv::Ptr<Kiv::EntityManager> store_;
+};
+
+}  // namespace MplsAgent

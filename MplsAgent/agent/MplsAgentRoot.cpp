@@ -1,0 +1,84 @@
+#include "MplsAgent/agent/MplsAgentRoot.h"
+
+#include <cerrno>
+
+#include "MplsAgent/agent/RoutingConfigReactor.h"
+#include "MplsAgent/staticconfig/MplsGlobalConfigSm.h"
+#include "platform/trace/Trace.h"
+
+namespace MplsAgent {
+
+TRACE_MODULE("Mpls");
+
+MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracefulRestart)
+    : ctx_(std::move(context)),
+      runnabilityTask_(this, ctx_->scheduler, "runnabilityTask", [this] { updateRunnability(); }),
+      labelSources_(ctx_, grState_) {
+  grState_->ssoGracefulRestartIs(ssoGracefulRestart);
+  watch<Mpls::Config::mplsRoutingAttr>(ctx_->mplsConfig, [this] {
+    computeProtocolStatus();
+    handleMplsRouting();
+  });
+  watch<Mpls::Config::nexthopResolutionAllowDefaultRouteAttr>(ctx_->mplsConfig,
+                                                              [this] { handleNexthopResolutionAllowDefaultRoute(); });
+  watch<Ldp::LdpStatusColl::grStatusAttr>(ctx_->ldpStatusColl, [this](auto&) { computeProtocolStatus(); });
+  watch<Kiv::Dir::entityPtrAttr>(ctx_->bgpPeerInfoStatusDir, [this](auto&) { computeProtocolStatus(); });
+  watch<SrTePolicy::Status::enabledAttr>(ctx_->srTeStatus, [this] { computeProtocolStatus(); });
+}
+
+// Sets up the agent's machines. On the way of the label routes a machine comes after those that read its output, so
+// they hear of every entry: the split of the merged LFIB, the merge, the label sources. The others follow.
+void MplsAgentRoot::handleInitialized() {
+  TRACE_HANDLER();
+  ctx_->agentRuntimeStatus->agentEnabledIs(true);
+  handleMplsRouting();
+  handleNexthopResolutionAllowDefaultRoute();
+  computeProtocolStatus();
+  machines_.run<MplsGlobalConfigSm>(ctx_->mplsConfig, ctx_->hwCapability, ctx_->mplsRoutingInfo);
+  machines_.run<RoutingConfigReactor>(ctx_->routingConfig, ctx_->routing6Config, lfibIpLookupStatus_);
+}
+
+// What a source does when it comes or goes may wake somebody who changes the configuration.
+void MplsAgentRoot::computeProtocolStatus() {
+  TRACE_HANDLER();
+  protocolStatusRun_([this] {
+    labelSources_.lfibGenSourceSetup({.mplsEnabled = ctx_->mplsConfig->mplsRouting(),
+                                      .ldpEnabled = ctx_->ldpStatusColl->grStatuss() > 0,
+                                      .bgpEnabled = ctx_->bgpPeerInfoStatusDir->entityPtrHas(L3::DEFAULT_NS),
+                                      .srTeEnabled = ctx_->srTeStatus->enabled()});
+  });
+}
+
+// Others learn at once that the agent works, but that it stopped only after what it does in this turn.
+void MplsAgentRoot::handleMplsRouting() {
+  TRACE_HANDLER();
+  const bool enabled = ctx_->mplsConfig->mplsRouting();
+  updateDmaMplsEnable(enabled);
+  if (enabled) {
+    TRACE_DECISION("immediate runnability update");
+    updateRunnability();
+  } else {
+    TRACE_DECISION("schedule runnability update");
+    runnabilityTask_.scheduleTask();
+  }
+}
+
+void MplsAgentRoot::handleNexthopResolutionAllowDefaultRoute() {
+  TRACE_HANDLER();
+  const bool allowed = ctx_->mplsConfig->nexthopResolutionAllowDefaultRoute();
+  TRACE_DECISION("nexthopResolutionAllowDefaultRoute: {}", allowed);
+  ctx_->lfibInfo->nexthopResolutionAllowDefaultRouteIs(allowed);
+}
+
+void MplsAgentRoot::updateDmaMplsEnable(bool enabled) {
+  TRACE_HANDLER(enabled);
+  const std::string command = enabled ? "mpls_enable 1" : "mpls_enable 0";
+  if (ctx_->ioctlDrvInterface->command(command) < 0) TRACE_AT(1, "{} failed with errno: {}", command, errno);
+}
+
+void MplsAgentRoot::updateRunnability() {
+  TRACE_HANDLER();
+  ctx_->agentRuntimeStatus->agentEnabledIs(ctx_->mplsConfig->mplsRouting());
+}
+
+}  // namespace MplsAgent

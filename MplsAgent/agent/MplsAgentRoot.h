@@ -1,0 +1,41 @@
+#pragma once
+#include "MplsAgent/agent/LabelSources.h"
+#include "platform/kiv/Machines.h"
+#include "platform/kiv/Rerun.h"
+#include "platform/mpls/status/LfibIpLookupStatus.h"
+
+namespace MplsAgent {
+
+// The root of the agent's machines. It sets them up, follows the configuration and the protocols by switching label
+// sources on and off, and tells the driver and other agents whether the agent is at work.
+//
+// A change arrives as a notice of one of the entities in RootContext. computeProtocolStatus() sums up which protocols
+// are on, and LabelSources brings the sources in line. From there the machines of each source, and those that
+// handleInitialized() has set up once for all, work by themselves: each watches what the one before it writes. Whoever
+// looks for what runs, and in which order it was set up, finds all of it in two lists: handleInitialized() here, and
+// lfibGenSourceSetupAlt() of LabelSources.
+class MplsAgentRoot final : public Kiv::StateMachine {
+ public:
+  // ssoGracefulRestart: this start follows a switchover, and others forward by what an earlier run has published.
+  MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracefulRestart);
+
+  const Kiv::Ptr<MplsGrState>& grState() const { return grState_; }
+
+ private:
+  void handleInitialized() override;
+  void computeProtocolStatus();
+  void handleMplsRouting();
+  void handleNexthopResolutionAllowDefaultRoute();
+  void updateDmaMplsEnable(bool enabled);
+  void updateRunnability();
+
+  const Kiv::Ptr<const RootContext> ctx_;
+  const Kiv::Ptr<MplsGrState> grState_ = Lumo::make<MplsGrState>();
+  const Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_ = Lumo::make<Mpls::LfibIpLookupStatus>();
+  Zok::TimerTask runnabilityTask_;
+  LabelSources labelSources_;
+  Kiv::Rerun protocolStatusRun_;
+  Kiv::Machines machines_;
+};
+
+}  // namespace MplsAgent

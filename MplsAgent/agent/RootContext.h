@@ -1,0 +1,156 @@
+#pragma once
+#include "MplsAgent/agent/Mounts.h"
+#include "MplsAgent/state/Status.h"
+#include "platform/fib/FibGenForwardingStatus.h"
+#include "platform/kiv/Cell.h"
+#include "platform/kiv/system/Toggle.h"
+#include "platform/mpls/config/Config.h"
+#include "platform/mpls/config/Inputs.h"
+#include "platform/mpls/corelfib/LfibCorestoreStatus.h"
+#include "platform/mpls/status/ApiStatus.h"
+#include "platform/mpls/status/Status.h"
+#include "platform/protocols/LdpStatusColl.h"
+#include "platform/resolver/NexthopConfig.h"
+#include "platform/resolver/NexthopResolverForwardingStatus.h"
+#include "platform/resolver/NexthopStatus.h"
+#include "platform/status/L3Config.h"
+#include "platform/status/RoutingConfig.h"
+#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/status/SrTePolicyStatus.h"
+#include "platform/status/Unread.h"
+#include "platform/tunnel/LdpTunnelTable.h"
+#include "platform/tunnel/TunnelTableMounter.h"
+#include "platform/zok/IoctlDrv.h"
+#include "platform/zok/TaskScheduler.h"
+
+namespace MplsAgent {
+
+// All that the agent works with: what it shares with other agents, and what the host gives it. Machines take from here
+// what their constructors name.
+//
+// What it shares is mounted as the record is made, a line each: const for reading, else this agent is the writer. No
+// field is null, whatever the stores refuse (see Mounts), but for the tables that a feature toggle leaves out.
+struct RootContext final : Lumo::Object {
+  RootContext(Kiv::Ptr<Kiv::EntityManager> centralStore, Kiv::Ptr<Kiv::EntityManager> sharedMemory,
+              Kiv::Ptr<Zok::TaskScheduler> taskScheduler, Kiv::Ptr<Zok::IoctlDrvInterface> driver)
+      : corestore(std::move(centralStore)),
+        memtab(std::move(sharedMemory)),
+        scheduler(std::move(taskScheduler)),
+        ioctlDrvInterface(std::move(driver)) {}
+
+  template <class T>
+  using Ptr = Kiv::Ptr<T>;
+
+  const Mounts corestore, memtab;
+  const Ptr<Zok::TaskScheduler> scheduler;
+  const Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface;
+  const Ptr<Status> status = Lumo::make<Status>("mplsAgentStatus");
+
+  // The device's configuration and its hardware.
+  Ptr<const L3::Config> l3Config = corestore.read("l3/config");
+  Ptr<const Mpls::Config> mplsConfig = corestore.read("routing/mpls/config");
+  Ptr<Mpls::Status> mplsStatus = corestore.write("routing/mpls/status");
+  Ptr<const Mpls::Hardware::Capability> hwCapability = corestore.read("routing/hardware/mpls/capability");
+  Ptr<const Kiv::Dir> mplsRouteConfigDir = corestore.read("routing/mpls/route/input/dynamic");
+  Ptr<const Mpls::RouteConfigInput> cliMplsRouteConfig = corestore.read("routing/mpls/route/input/cli");
+  Ptr<const Kiv::Dir> vrfLabelConfigDir = corestore.read("routing/mpls/vrfLabel/input/dynamic");
+  Ptr<const Mpls::VrfLabelConfigInput> cliVrfLabelConfig = corestore.read("routing/mpls/vrfLabel/input/cli");
+  Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig =
+      corestore.read("routing/mpls/multicast/vrfLabel/input/cli");
+  Ptr<const Mpls::VrfQosMapConfig> mplsVrfQosMapConfig = corestore.read("routing/mpls/vrfLabel/qosMap/input/cli");
+  Ptr<const Mpls::VrfQosMapHwStatus> mplsVrfQosMapHwStatus = corestore.read("routing/hardware/mpls/qosMap/status");
+
+  // What the agent says of itself.
+  Ptr<Mpls::MplsAgentRuntimeStatus> agentRuntimeStatus = corestore.write("routing/mpls/agentRuntimeStatus");
+  Ptr<Mpls::LfibInfo> lfibInfo = corestore.write("routing/mpls/lfibInfo");
+  Ptr<Mpls::RoutingInfo> mplsRoutingInfo = corestore.write("routing/mpls/routingInfo/status");
+  Ptr<const Kiv::Dir> labelRequestDir = corestore.read("mpls/config/labelRequest");
+  Ptr<Mpls::Api::Status> mplsApiStatus = corestore.write("mpls/status");
+  Ptr<Mpls::Api::LabelManagerStatus> labelManagerStatus = corestore.write("mpls/labelManagerStatus");
+
+  // The protocols, and the rest of the device.
+  Ptr<const Kiv::Dir> srCorestoreDir = corestore.read("segmentrouting");
+  Ptr<const Ldp::LdpStatusColl> ldpStatusColl = corestore.read("mpls/ldp/ldpStatusColl");
+  Ptr<const Tunnel::Static::Config> cliStaticTunnelConfig = corestore.read("tunnel/static/config");
+  Ptr<const SrTePolicy::Status> srTeStatus = corestore.read("te/segmentrouting/srtepolicy/status");
+  Ptr<const Routing::Hardware::RouteStatus> routingHwRouteStatus = corestore.read("routing/hardware/route/status");
+  Ptr<const Routing::Hardware::Status> routingHwStatus = corestore.read("routing/hardware/status");
+  Ptr<const Mpls::LfibCorestoreStatus> debugLfib = corestore.read("mpls/debug/lfib");
+  Ptr<const Mpls::LfibCorestoreStatus> staticMcastLfib = corestore.read("mpls/staticMcast/lfib");
+  Ptr<const L3::ProtocolAgentModelStatus> protocolAgentModelStatus =
+      corestore.read("l3/status/protocolAgentModelStatus");
+  Ptr<const Ip::Status> ipStatus = corestore.read("ip/status");
+  Ptr<const Ip6::Status> ip6Status = corestore.read("ip6/status");
+
+  // What next-hop resolvers are asked, and what they answer.
+  Ptr<Routing::NexthopConfig> nexthopConfig = corestore.write("l3/nexthop-resolver/config/mpls");
+  Ptr<const Routing::NexthopStatus> nexthopStatus = corestore.read(Cell::path("l3/nexthop-resolver/status/mpls", 0));
+  Ptr<Routing::NexthopConfig> multicastNexthopConfig = corestore.write("l3/nexthop-resolver/config/mplsMulticast");
+  Ptr<const Routing::NexthopStatus> multicastNexthopStatus =
+      corestore.read(Cell::path("l3/nexthop-resolver/status/mplsMulticast", 0));
+  Ptr<Routing::NexthopConfig> ldpNexthopConfig = corestore.write("l3/nexthop-resolver/config/mplsLfibLdp");
+  Ptr<const Routing::NexthopStatus> ldpNexthopStatus = corestore.read("l3/nexthop-resolver/status/mplsLfibLdp");
+  Ptr<const Routing::NexthopResolverForwardingStatus> nexthopResolverForwardingStatus =
+      corestore.read("l3/nexthop-resolver/forwardingStatus");
+  Ptr<Routing::NexthopConfig> ldpLdpOverRsvpNexthopConfig =
+      corestore.write("l3/ldp-over-rsvp-resolver/config/mplsLfibLdp");
+  Ptr<const Routing::NexthopStatus> ldpLdpOverRsvpNexthopStatus =
+      corestore.read("l3/ldp-over-rsvp-resolver/status/mplsLfibLdp");
+  Ptr<const Routing::NexthopResolverForwardingStatus> ldpOverRsvpNexthopResolverForwardingStatus =
+      corestore.read("l3/ldp-over-rsvp-resolver/forwardingStatus");
+
+  Ptr<const Evpn::MplsConfig> evpnMplsConfig = corestore.read("evpn/mplsConfig");
+  Ptr<const FlexAlgo::Config> flexAlgoConfig = corestore.read("te/flexalgo/config");
+  Ptr<const Routing::Config> routingConfig = corestore.read("routing/config");
+  Ptr<const Routing6::Config> routing6Config = corestore.read("routing6/config");
+  Ptr<Kiv::Dir> cspfClientDir = corestore.write("te/cspf/client");
+  Ptr<const Kiv::Dir> bgpPeerInfoStatusDir =
+      corestore.read(Cell::path("routing/bgp/export/vrfBgpPeerInfoStatusEntryTable", 0));
+  Ptr<const Kiv::Dir> topoDbExportDir = corestore.read("routing/topoDbExport");
+
+  // The FIB. Its adjacencies lie in one table, or in one for each family.
+  Ptr<const Memtab::Fib::RouteStatus> routeStatus = memtab.read("routing/status");
+  Ptr<const Memtab::Fib6::RouteStatus> route6Status = memtab.read("routing6/status");
+  Ptr<const Memtab::FibGen::ForwardingStatus> forwardingGenStatus =
+      memtab.readIf(oneFibTable(), fibPath("forwardingGen"));
+  Ptr<const Memtab::Fib::ForwardingStatus> forwardingStatus = memtab.readIf(!oneFibTable(), fibPath("forwarding"));
+  Ptr<const Memtab::Fib6::ForwardingStatus> forwarding6Status = memtab.readIf(!oneFibTable(), fibPath("forwarding6"));
+
+  // Label bindings.
+  Ptr<const Ldp::LdpMemtab::LdpLabelBindingTable> ldpLabelBindingTable = memtab.read("mpls/ldp/ldpBindingTables");
+
+  // Tunnels that the agent publishes.
+  Ptr<Tunnel::TunnelTable::LdpTunnelTable> ldpTunnelTable = memtab.tunnels(TunnelTableIdentifier::ldp);
+  Ptr<Tunnel::TunnelTable::StaticTunnelTable> staticTunnelTable = memtab.tunnels(TunnelTableIdentifier::staticMpls);
+  Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tiLfaTunnelTable = memtab.tunnels(TunnelTableIdentifier::tiLfa);
+
+  Ptr<const Vrf::VrfIdMap::Status> vrfIdMapStatus = memtab.read("vrf/vrfIdMapStatus");
+  Ptr<const Routing::Multicast::MvpnIntfStatus> mvpnIntfStatus = memtab.read("routing/multicast/vpn/intfStatus");
+
+  // LFIBs that other agents make.
+  Ptr<const Mpls::LfibStatus> bgpL2EvpnLfib = memtab.read("mpls/protoLfibInputDir/bgpL2Evpn");
+  Ptr<const Mpls::LfibStatus> bgpL3VpnLfib = memtab.read("mpls/protoLfibInputDir/bgpL3Vpn");
+  Ptr<const Mpls::LfibStatus> rsvpLfib = memtab.read("mpls/protoLfibInputDir/rsvp");
+  Ptr<const Mpls::LfibStatus> rsvpAltLfib = memtab.read("mpls/protoLfibInputDir/rsvpAlt");
+  Ptr<const Mpls::LfibStatus> mldpLfib = memtab.read("mpls/protoLfibInputDir/mldp");
+  Ptr<const Mpls::LfibStatus> bgpLuLfib = memtab.read("mpls/protoLfibInputDir/bgpLu");
+  Ptr<const Mpls::LfibStatus> srTePolicyLfib = memtab.read("mpls/protoLfibInputDir/srtepolicy");
+  Ptr<const Mpls::LfibStatus> srP2mpLfib = memtab.read("mpls/protoLfibInputDir/srp2mp");
+  Ptr<const Mpls::LfibStatus> gribiLfib = memtab.read("mpls/protoLfibInputDir/gribi");
+  Ptr<const Mpls::LfibStatus> pwLfibInput = memtab.read("mpls/protoLfibInputDir/pseudowire");
+
+  // The LFIBs from which the hardware is programmed, and how far it has come.
+  Ptr<Mpls::LfibStatus> decapLfib = memtab.write("mpls/decapLfib");
+  Ptr<Mpls::LfibStatus> transitLfib = memtab.write("mpls/transitLfib");
+  Ptr<Mpls::LfibStatus> pseudowireLfib = memtab.write("mpls/pseudowireLfib");
+  Ptr<Mpls::LfibStatus> evpnEthernetSegmentFilterLfib = memtab.write("mpls/evpnEthernetSegmentFilterLfib");
+
+ private:
+  using TunnelTableIdentifier = Tunnel::TunnelTable::TunnelTableIdentifier;
+  static bool oneFibTable() { return Kiv::getToggleState("FibGenMountPath", "RoutingLib.json"); }
+  std::string fibPath(const std::string& table) const {
+    return table + (l3Config->fecMode() == L3::FecMode::unified ? "/unifiedStatus" : "/status");
+  }
+};
+
+}  // namespace MplsAgent

@@ -1,0 +1,25 @@
+#pragma once
+#include "platform/kiv/StateMachine.h"
+#include "platform/mpls/status/LfibIpLookupStatus.h"
+#include "platform/status/RoutingConfig.h"
+
+namespace MplsAgent {
+
+// A packet under the explicit-null label of IPv4 or IPv6 is looked up in the routes of the default VRF, as long as the
+// device forwards packets of that family. The entries stay when the machine ends.
+class RoutingConfigReactor final : public Kiv::StateMachine {
+ public:
+  RoutingConfigReactor(Kiv::Ptr<const Routing::ConfigGen> config, Kiv::Ptr<const Routing::ConfigGen> config6,
+                       Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus);
+
+ private:
+  void handleInitialized() override;
+  void handleConfig();
+  void handleConfig6();
+  void update(bool routing, const Mpls::LfibIpLookupStatusLabelVrfAf& explicitNull);
+
+  const Kiv::Ptr<const Routing::ConfigGen> config_, config6_;
+  const Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_;
+};
+
+}  // namespace MplsAgent

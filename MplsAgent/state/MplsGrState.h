@@ -1,0 +1,40 @@
+#pragma once
+#include <iosfwd>
+
+#include "platform/mpls/status/LfibProducerGrState.h"
+#include "platform/mpls/status/LibProducerGrState.h"
+
+namespace MplsAgent {
+
+// How far the agent has caught up after a switchover: the label sources whose bindings it turns into routes, those
+// whose finished LFIBs it takes over, and the two stages that wait for them.
+class MplsGrState final : public Kiv::Entity {
+  // This start follows a switchover, and what an earlier run has published still stands. The rest matters only then.
+  KIV_VALUE(bool, ssoGracefulRestart)
+  // Each stage is asked for, and complete once every producer that it waits for is ready.
+  KIV_VALUE(bool, tunnelTablesReadyStart)
+  KIV_VALUE(bool, tunnelTablesReadyCompletion)
+  KIV_VALUE(bool, systemLfibReadyStart)
+  KIV_VALUE(bool, systemLfibReadyCompletion)
+  // Both are.
+  KIV_VALUE(bool, ssoGrDone)
+  // The FIB has settled.
+  KIV_VALUE(bool, routeStatusReady)
+  KIV_VALUE(bool, forwardingStatusReady)
+  KIV_ENTRIES(Mpls::LibProducerGrState, libProducerGrColl)
+  KIV_ENTRIES(Mpls::LfibProducerGrState, lfibProducerGrColl)
+  // The state of the output LFIBs at systemLfibReadyCompletion.
+  KIV_VALUE(uint64_t, decapLfibRouteSeqNum)
+  KIV_VALUE(uint64_t, decapViaSetSeqNum)
+  KIV_VALUE(uint64_t, decapIpLookupViaSeqNum)
+  KIV_VALUE(uint64_t, decapMulticastIpLookupViaSeqNum)
+  KIV_VALUE(uint64_t, transitLfibRouteSeqNum)
+  KIV_VALUE(uint64_t, transitViaSetSeqNum)
+  KIV_VALUE(uint64_t, transitMplsViaSeqNum)
+  KIV_VALUE(uint64_t, transitExtFecViaSeqNum)
+};
+
+// All of it, a line each.
+std::ostream& operator<<(std::ostream& out, const MplsGrState& state);
+
+}  // namespace MplsAgent
