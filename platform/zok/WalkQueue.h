@@ -15,11 +15,12 @@ class WalkQueue {
   WalkQueue(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, std::string name)
       : task_(owner, std::move(scheduler), std::move(name), [this] { run(); }) {}
 
-  // `members` is anything that range-for goes through.
+  // `members` is anything that range-for goes through. done() is called when it is through.
   template <class Members, class F>
-  void add(const Members& members, F f) {
+  void add(const Members& members, F f, std::function<void()> done = {}) {
     struct WalkOver final : Walk {
-      WalkOver(const Members& range, F step) : members(range), at(members.begin()), f(std::move(step)) {}
+      WalkOver(const Members& range, F step, std::function<void()> end)
+          : Walk(std::move(end)), members(range), at(members.begin()), f(std::move(step)) {}
       bool valid() const override { return at != members.end(); }
       void next() override {
         f(*at);
@@ -29,7 +30,7 @@ class WalkQueue {
       decltype(members.begin()) at;
       F f;
     };
-    walks_.push_back(Lumo::make<WalkOver>(members, std::move(f)));
+    walks_.push_back(Lumo::make<WalkOver>(members, std::move(f), std::move(done)));
     task_.scheduleTask();
   }
   // Gives up all walks.
@@ -38,8 +39,10 @@ class WalkQueue {
 
  private:
   struct Walk : Lumo::Object {
+    explicit Walk(std::function<void()> end) : done(std::move(end)) {}
     virtual bool valid() const = 0;
     virtual void next() = 0;
+    const std::function<void()> done;
   };
 
   void run() {
@@ -47,6 +50,7 @@ class WalkQueue {
       const Ptr<Walk> walk = walks_.front();
       if (!walk->valid()) {
         walks_.pop_front();
+        if (walk->done) walk->done();
         continue;
       }
       walk->next();

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/zok/ReviewQueue.h"
+#include "platform/zok/WalkQueue.h"
 
 namespace {
 using Lumo::Ptr;
@@ -74,6 +75,28 @@ TEST(ReviewQueue, AMachineMayEndInItsOwnReview) {
   scheduler->runUntilIdle();
   EXPECT_EQ(seen, 2);  // held until the run is over
   EXPECT_EQ(scheduler->nextDue(), Kiv::kNever);
+}
+
+TEST(WalkQueue, WalksOneAfterTheOtherInSlicesAndTellsTheirEnds) {
+  auto scheduler = Lumo::make<TaskScheduler>();
+  scheduler->sliceIs(2);
+  Zok::WalkQueue walks(nullptr, scheduler, "walks");
+  std::string seen;
+  const auto step = [&](char c) { seen += c; };
+  walks.add(std::string("abc"), step, [&] {
+    seen += '.';
+    EXPECT_FALSE(walks.empty());
+  });
+  walks.add(std::string(), step, [&] {
+    seen += '!';
+    EXPECT_TRUE(walks.empty());
+    walks.add(std::string("d"), step);
+  });
+  EXPECT_TRUE(scheduler->runNext());
+  EXPECT_EQ(seen, "ab");
+  scheduler->runUntilIdle();
+  EXPECT_EQ(seen, "abc.!d");
+  EXPECT_TRUE(walks.empty());
 }
 
 }  // namespace
