@@ -27,7 +27,8 @@ class AgentCommandRequestDirSm {
  public:
   // Takes the place of a callback of the same name.
   void agentCommandCallbackIs(Lumo::Ptr<AgentCommandCallback> callback) {
-    callbacks_[callback->name()] = std::move(callback);
+    const std::string& name = callback->name();
+    callbacks_[name] = std::move(callback);
   }
   const std::map<std::string, Lumo::Ptr<AgentCommandCallback>>& agentCommandCallback() const { return callbacks_; }
 
