@@ -21,25 +21,40 @@ CommonLibConsumerSm::CommonLibConsumerSm(Ptr<const LabelBindingTable> memtabLbtC
       local_(std::move(localLbt)),
       peers_(std::move(peerLbtColl)) {
   using Shared = LabelBindingTable;
-  using Mpls::FwdEqvClass;
-  watch<Shared::localLbtLabelAttr>(shared_, [this](const LocalLbtLabelKey& label) { handleLocalLabel(label); });
-  watch<Shared::localLbtFilteredFecAttr>(shared_, [this](const FwdEqvClass& fec) { handleLocalFilter(fec); });
-  watch<Shared::peerLbtLabelAttr>(shared_, [this](const PeerLbtLabelKey& label) { handlePeerLabel(label); });
-  watch<Shared::peerLbtFilteredFecAttr>(shared_, [this](const RouterIdFecKey& key) { handlePeerFilter(key); });
+  using Sm = CommonLibConsumerSm;
+  handle<Shared::localLbtLabelAttr>(&Sm::handleLocalLabel);
+  handle<Shared::localLbtFilteredFecAttr>(&Sm::handleLocalFilter);
+  handle<Shared::localLbtUseEntropyLabelAttr>(&Sm::handleLocalDescription);
+  handle<Shared::localLbtFecLabelSetFlagsAttr>(&Sm::handleLocalDescription);
+  handle<Shared::peerLbtLabelAttr>(&Sm::handlePeerLabel);
+  handle<Shared::peerLbtFilteredFecAttr>(&Sm::handlePeerFilter);
+  handle<Shared::peerLbtUseEntropyLabelAttr>(&Sm::handlePeerDescription);
+}
 
-  const auto describeLocal = [this](const FwdEqvClass& fec) {
-    if (const auto binding = local_->binding(fec)) describe(*binding);
-  };
-  watch<Shared::localLbtUseEntropyLabelAttr>(shared_, describeLocal);
-  watch<Shared::localLbtFecLabelSetFlagsAttr>(shared_, describeLocal);
-  watch<Shared::peerLbtUseEntropyLabelAttr>(shared_, [this](const RouterIdFecKey& key) {
-    const auto table = peers_->bindingTable(key.routerId);
-    if (const auto binding = table ? table->binding(key.fec) : nullptr) describe(*binding, key.routerId);
+template <class Attribute>
+void CommonLibConsumerSm::handle(void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&)) {
+  watch<Attribute>(shared_, [this, handler](const typename Attribute::Key& key) {
+    if (reacting_)
+      waiting_.push_back([this, handler, key] { (this->*handler)(key); });
+    else
+      react([&] { (this->*handler)(key); });
   });
 }
 
-// Looks again at what an earlier run left, then adds what is missing.
+template <class Reaction>
+void CommonLibConsumerSm::react(Reaction reaction) {
+  reacting_ = true;
+  reaction();
+  for (; !waiting_.empty(); waiting_.pop_front()) waiting_.front()();
+  reacting_ = false;
+}
+
 void CommonLibConsumerSm::handleInitialized() {
+  react([this] { repeatAll(); });
+}
+
+// Looks again at what an earlier run left, then adds what is missing.
+void CommonLibConsumerSm::repeatAll() {
   for (auto& binding : local_->binding()) {
     describe(binding);
     for (const auto& stack : binding.mplsLs()) handleLocalLabel({binding.fec(), stack});
@@ -86,6 +101,15 @@ void CommonLibConsumerSm::addPeerLabel(const PeerLbtLabelKey& label) {
   const auto binding = peers_->bindingTableIs(label.routerId)->bindingIs(label.fec);
   describe(*binding, label.routerId);
   binding->mplsLsIs(label.stack);
+}
+
+void CommonLibConsumerSm::handleLocalDescription(const Mpls::FwdEqvClass& fec) {
+  if (const auto binding = local_->binding(fec)) describe(*binding);
+}
+
+void CommonLibConsumerSm::handlePeerDescription(const RouterIdFecKey& key) {
+  const auto table = peers_->bindingTable(key.routerId);
+  if (const auto binding = table ? table->binding(key.fec) : nullptr) describe(*binding, key.routerId);
 }
 
 void CommonLibConsumerSm::describe(Mpls::FecLabelSet& binding) const {

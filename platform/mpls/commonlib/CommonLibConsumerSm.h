@@ -1,4 +1,7 @@
 #pragma once
+#include <deque>
+#include <functional>
+
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
 #include "platform/mpls/commonlib/LabelBindingTable.h"
@@ -19,7 +22,15 @@ class CommonLibConsumerSm final : public Kiv::StateMachine {
                       Ptr<Mpls::LabelBindingTableColl> peerLbtColl);
 
  private:
+  // Calls a handler for each change of the attribute. A change that is made by those who hear of this machine's own
+  // output has its turn when the one under way is through, so no handler runs inside another.
+  template <class Attribute>
+  void handle(void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&));
+  template <class Reaction>
+  void react(Reaction reaction);
+
   void handleInitialized() override;
+  void repeatAll();
   void handleLocalLabel(const LocalLbtLabelKey& label);
   void handlePeerLabel(const PeerLbtLabelKey& label);
   void addLocalLabel(const LocalLbtLabelKey& label);
@@ -27,6 +38,8 @@ class CommonLibConsumerSm final : public Kiv::StateMachine {
   // Repeats what is said of the binding beside its labels.
   void describe(Mpls::FecLabelSet& binding) const;
   void describe(Mpls::FecLabelSet& binding, const Mpls::RouterId& peer) const;
+  void handleLocalDescription(const Mpls::FwdEqvClass& fec);
+  void handlePeerDescription(const RouterIdFecKey& key);
   void handleLocalFilter(const Mpls::FwdEqvClass& fec);
   void handlePeerFilter(const RouterIdFecKey& key);
   void removeIfEmpty(const Mpls::LabelBindingTable& table);
@@ -34,6 +47,8 @@ class CommonLibConsumerSm final : public Kiv::StateMachine {
   const Ptr<const LabelBindingTable> shared_;
   const Ptr<Mpls::LabelBindingTable> local_;
   const Ptr<Mpls::LabelBindingTableColl> peers_;
+  bool reacting_ = false;
+  std::deque<std::function<void()>> waiting_;
 };
 
 }  // namespace CommonLibMemtab

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 #include <random>
 #include <set>
@@ -79,8 +80,8 @@ struct Protocol {
   // A change of anything that a protocol can say.
   void change(std::mt19937& random) const {
     const auto upTo = [&](uint32_t n) { return uint32_t(random() % n); };
-    const FwdEqvClass fec(Zonet::IpGenPrefix("10.0.0." + std::to_string(upTo(5))));
-    const RouterId peer{.lblSpaceValue = uint16_t(1 + upTo(3))};
+    const FwdEqvClass fec(Zonet::IpGenPrefix("10.0.0." + std::to_string(upTo(3))));
+    const RouterId peer{.lblSpaceValue = uint16_t(1 + upTo(2))};
     const Stack stack = upTo(4) ? Stack{100 + upTo(2)} : Stack{200, 300};
     switch (upTo(14)) {
       case 0:
@@ -115,21 +116,20 @@ struct Protocol {
   }
 };
 
-// Counts the changes of bindings that it hears of.
+// Calls a function for each change of labels, bindings and tables that the consumer makes.
 struct Listener final : Kiv::StateMachine {
-  explicit Listener(const Protocol& protocol) {
+  Listener(const Protocol& protocol, std::function<void()> hear) {
     using Peers = Mpls::LabelBindingTableColl;
     using Table = Mpls::LabelBindingTable;
     using Set = Mpls::FecLabelSet;
-    watch<Table::bindingAttr>(protocol.local, [this](auto&) { ++heard; });
-    watch<Table::bindingAttr, Set::mplsLsAttr>(protocol.local, [this](auto&, auto&) { ++heard; });
-    watch<Peers::bindingTableAttr>(protocol.peers, [this](auto&) { ++heard; });
-    watch<Peers::bindingTableAttr, Table::bindingAttr>(protocol.peers, [this](auto&, auto&) { ++heard; });
+    watch<Table::bindingAttr>(protocol.local, [=](auto&) { hear(); });
+    watch<Table::bindingAttr, Set::mplsLsAttr>(protocol.local, [=](auto&, auto&) { hear(); });
+    watch<Peers::bindingTableAttr>(protocol.peers, [=](auto&) { hear(); });
+    watch<Peers::bindingTableAttr, Table::bindingAttr>(protocol.peers, [=](auto&, auto&) { hear(); });
     watch<Peers::bindingTableAttr, Table::bindingAttr, Set::mplsLsAttr>(protocol.peers,
-                                                                        [this](auto&, auto&, auto&) { ++heard; });
+                                                                        [=](auto&, auto&, auto&) { hear(); });
   }
   void handleInitialized() override {}
-  int heard = 0;
 };
 
 // Changes the shared table from inside its notices.
@@ -150,6 +150,9 @@ TEST(CommonLibConsumerSm, KeepsTheTablesEqualThroughChangesAndRestarts) {
   const auto before = Kiv::machine<Agitator>(protocol, random);
   auto consumer = protocol.consumer();
   const auto after = Kiv::machine<Agitator>(protocol, random);
+  const auto downstream = Kiv::machine<Listener>(protocol, [&] {
+    if (random() % 2) protocol.change(random);
+  });
   for (int round = 0; round < 20'000; ++round) {
     protocol.change(random);
     if (random() % 100 == 0) {
@@ -167,10 +170,11 @@ TEST(CommonLibConsumerSm, ARestartOnTheSameBindingsWakesNobody) {
   protocol.shared->localLbtLabelIs({fec, {100}});
   protocol.shared->peerLbtLabelIs({{.lblSpaceValue = 1}, fec, {200}});
   auto consumer = protocol.consumer();
-  const auto listener = Kiv::machine<Listener>(protocol);
+  int heard = 0;
+  const auto listener = Kiv::machine<Listener>(protocol, [&] { ++heard; });
   consumer = nullptr;
   consumer = protocol.consumer();
-  EXPECT_EQ(listener->heard, 0);
+  EXPECT_EQ(heard, 0);
   consumer = nullptr;
   consumer = Kiv::machine<CommonLibConsumerSm>(nullptr, protocol.local, protocol.peers);
   EXPECT_EQ(protocol.consumed(), Bindings());
