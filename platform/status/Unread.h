@@ -1,8 +1,8 @@
 #pragma once
 #include "platform/kiv/Entity.h"
 
-// Entities of other agents whose contents nobody here reads: that they exist is all there is to know. One that gets a
-// reader gets its attributes, and a header of its own.
+// Entities that agents share but whose contents nobody here reads or writes: that they exist is all there is to know.
+// One that gets a reader or a writer gets its attributes, and a header of its own.
 
 // Path requests, their answers, and what the topology allows.
 namespace Cspf {
@@ -52,10 +52,12 @@ class Status final : public Kiv::Entity {};
 class ProtectedSegment final : public Kiv::Entity {};
 }  // namespace Memtab::SegmentRouting
 
-// Via sets of BGP, by number, and the prefixes that use them.
 namespace Mpls {
+// Via sets of BGP, by number, and the prefixes that use them.
 class L3ViaSetInfo final : public Kiv::Entity {};
 class PrefixViaSetIndexInfo final : public Kiv::Entity {};
+// How far the hardware has programmed an LFIB.
+class LfibHwStatus final : public Kiv::Entity {};
 }  // namespace Mpls
 
 // What an IGP says of segment routing in the central database.

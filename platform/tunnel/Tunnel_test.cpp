@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "platform/kiv/value/Errors.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/tunnel/LdpTunnelTable.h"
@@ -20,12 +22,23 @@ TEST(TunnelId, HoldsTypeAndIndex) {
 }
 
 TEST(TunnelTableMounter, FindsEachTableByItsIdentifier) {
-  const TunnelTableMounter mounter(Lumo::make<Kiv::EntityManager>("memtab", "Mpls"));
-  const auto ldp = mounter.mountWriter(TunnelTableIdentifier::ldp);
-  EXPECT_TRUE(Lumo::cast<LdpTunnelTable>(ldp));
-  EXPECT_TRUE(Lumo::cast<StaticTunnelTable>(mounter.mountWriter(TunnelTableIdentifier::staticMpls)));
-  EXPECT_TRUE(Lumo::cast<TiLfaTunnelTable>(mounter.mountWriter(TunnelTableIdentifier::tiLfa)));
-  EXPECT_EQ(mounter.mountWriter(TunnelTableIdentifier::ldp), ldp);
+  const TunnelTableMounter mounter(Lumo::make<Kiv::EntityManager>("Memtab", "Mpls"));
+  const std::pair<TunnelTableIdentifier, const char*> tables[] = {
+      {TunnelTableIdentifier::ldp, "Tunnel::TunnelTable::LdpTunnelTable"},
+      {TunnelTableIdentifier::isisSr, "Tunnel::TunnelTable::SrTunnelTableBase"},
+      {TunnelTableIdentifier::ospfSr, "Tunnel::TunnelTable::SrTunnelTableBase"},
+      {TunnelTableIdentifier::staticMpls, "Tunnel::TunnelTable::StaticTunnelTable"},
+      {TunnelTableIdentifier::tiLfa, "Tunnel::TunnelTable::TiLfaTunnelTable"},
+      {TunnelTableIdentifier::isisFlexAlgo, "Tunnel::TunnelTable::FlexAlgoTunnelTable"},
+  };
+  std::set<const Kiv::Entity*> places;
+  for (const auto& [identifier, type] : tables) {
+    const auto table = mounter.mountWriter(identifier);
+    ASSERT_TRUE(table) << type;
+    EXPECT_TRUE(Kiv::isOfType(*table, type)) << type;
+    EXPECT_TRUE(places.insert(table.get()).second) << type;
+    EXPECT_EQ(mounter.mountWriter(identifier), table);
+  }
 }
 
 }  // namespace
