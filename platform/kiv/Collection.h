@@ -59,15 +59,20 @@ class Collection {
 
   // Null when the key is absent; valid until the collection next changes.
   Member* find(const Key& key) const {
+    return find(std::hash<Key>()(key), [&key](const Member& member) { return member.key() == key; });
+  }
+  // The same for who knows a member by something else than its key: by the key's hash and a test.
+  template <class Test>
+  Member* find(size_t hash, Test isIt) const {
     if (!body_) return nullptr;
     if (body_->isLarge()) {
-      for (uint32_t i = *head(bucket(key)); i != kEnd; i = slot(i).next)
-        if (slot(i).member.key() == key) return &slot(i).member;
+      for (uint32_t i = *head(bucketOf(hash)); i != kEnd; i = slot(i).next)
+        if (isIt(slot(i).member)) return &slot(i).member;
       return nullptr;
     }
     Slot* slots = shortSlots(body_);
     for (uint32_t i = 0; i < body_->end; ++i)
-      if (!(slots[i].next & kFree) && slots[i].member.key() == key) return &slots[i].member;
+      if (!(slots[i].next & kFree) && isIt(slots[i].member)) return &slots[i].member;
     return nullptr;
   }
 
@@ -189,9 +194,10 @@ class Collection {
   uint32_t* head(uint32_t bucket) const {
     return reinterpret_cast<uint32_t*>(segments(body_)[segmentOf(bucket)]) + offsetOf(bucket);
   }
-  uint32_t bucket(const Key& key) const {
+  uint32_t bucket(const Key& key) const { return bucketOf(std::hash<Key>()(key)); }
+  uint32_t bucketOf(size_t hash) const {
     const uint32_t full = std::bit_ceil(body_->end);
-    const uint32_t b = static_cast<uint32_t>(std::hash<Key>()(key)) & (full - 1);
+    const uint32_t b = static_cast<uint32_t>(hash) & (full - 1);
     return b < body_->end ? b : b - full / 2;
   }
   void splitBucket(uint32_t added) {

@@ -10,7 +10,8 @@
 //                    xDel(k) -> bool  xDelAll()  xControl()
 //
 // `xAttr` names the collection to watches, and to code that serves several: xAttr::find(entity, k), is(entity, v),
-// del(entity, k).
+// del(entity, k). xAttr::read(entity, k) looks without copying: null or a value that is valid until the collection next
+// changes.
 //
 // An entry that is found corrupt is reported to the table and read as absent, by look-ups and walks alike. A write
 // replaces the whole value; every real change is published, an equal write or the removal of what is absent is none.
@@ -102,6 +103,7 @@ using TableRange = Kiv::Range<Table<V>>;
     static uint32_t id() { return Kiv::attributeId<x##Attr>; }                                                \
     static auto of(const auto& entity) { return entity.x(); }                                                 \
     static std::optional<V> find(const auto& entity, const Key& key) { return entity.x##Find(key); }          \
+    static const V* read(const auto& entity, const Key& key) { return entity.x##_.read(key); }                \
     static void is(auto& entity, V value) { entity.x##Is(std::move(value)); }                                 \
     static bool del(auto& entity, const Key& key) { return entity.x##Del(key); }                              \
   };                                                                                                          \

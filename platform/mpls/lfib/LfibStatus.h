@@ -41,6 +41,9 @@ class LfibStatus final : public Kiv::Entity {
   KIV_ENTRIES(LfibDot1qTagToVlan, dot1qTagToVlanColl)
 
  public:
+  // What the writers of this LFIB know of it, kept here because it must live as long: see platform/mpls/writer/.
+  Kiv::Ptr<Lumo::Object> writerState;
+
   // Calls f<Table>() for each via table, in the order above. Table is the attribute, for watches and, with its find(),
   // is() and del(), for generic code:
   //

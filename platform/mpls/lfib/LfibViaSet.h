@@ -16,6 +16,7 @@ class LfibViaSet {
   explicit LfibViaSet(const LfibViaSetKey& key) : id_(key.id), source_(key.source), viaSetType_(key.viaSetType) {}
 
   LfibViaSetKey key() const { return {id_, source_, viaSetType_}; }
+  void keyIs(const LfibViaSetKey& key) { id_ = key.id, source_ = key.source, viaSetType_ = key.viaSetType; }
   // Valid until the set next changes.
   std::span<const LfibViaKey> viaKey() const { return {vias_.begin(), viaKeys()}; }
   std::span<const LfibViaKey> backupViaKey() const { return {vias_.begin() + viaKeys(), backups_}; }
@@ -28,6 +29,8 @@ class LfibViaSet {
   uint32_t viaTypeBitField() const;
 
   bool operator==(const LfibViaSet&) const = default;
+  // Whether the sets differ in nothing but their keys.
+  bool sameVias(const LfibViaSet& other) const { return backups_ == other.backups_ && vias_ == other.vias_; }
 
  private:
   uint32_t id_ = 0;

@@ -40,19 +40,34 @@ class LfibWriter : public Lumo::Object {
 
   // The via set that a route is to use for its vias or, with `backup`, whose vias it is to use as backups. The default
   // key: none is reserved.
-  virtual LfibViaSetKey maybeGetReservedViaSetKey(const ConsolidatedLfibRoute& route, bool backup);
-  virtual LfibViaKey maybeGetReservedIpLookupViaKey(const LfibIpLookupVia& via);
+  virtual LfibViaSetKey maybeGetReservedViaSetKey(const ConsolidatedLfibRoute&, bool /*backup*/) { return {}; }
+  virtual LfibViaKey maybeGetReservedIpLookupViaKey(const LfibIpLookupVia&) { return {}; }
   // What is reserved is never changed or deleted.
-  virtual bool isReservedViaSetKey(const LfibViaSetKey& key) const;
-  virtual bool isReservedViaKey(const LfibViaKey& key) const;
+  virtual bool isReservedViaSetKey(const LfibViaSetKey&) const { return false; }
+  virtual bool isReservedViaKey(const LfibViaKey&) const { return false; }
   virtual void reservedViaSetKeyDelAll() {}
   virtual void reservedViaKeyDelAll() {}
   // Whether a route that is alone on a via set must leave it when its vias change, rather than have it rewritten.
-  virtual bool shouldCreateNewViaSet(const ConsolidatedLfibRoute& route, const LfibViaSet& present) const;
+  virtual bool shouldCreateNewViaSet(const ConsolidatedLfibRoute&, const LfibViaSet& /*present*/) const {
+    return false;
+  }
   // Whether a via set goes when its last route has left it.
-  virtual bool canDeleteOldViaSet(const LfibViaSetKey& key) const;
+  virtual bool canDeleteOldViaSet(const LfibViaSetKey&) const { return true; }
 
  private:
+  // The via set for a route that is on `present`: one that says the same, the present one with its vias replaced, or a
+  // new one.
+  LfibViaSetKey viaSetFor(const ConsolidatedLfibRoute& route, const LfibViaSetKey& present);
+  // The vias of a route, all of them in the LFIB, as a via set that has no number yet.
+  LfibViaSet viasOf(const ConsolidatedLfibRoute& route);
+  template <class Table, class Vias>
+  void addVias(const Vias& vias, LfibViaType type, LfibViaSet& viaSet);
+  template <class Table, class Via>
+  LfibViaKey viaKeyFor(const Via& via, LfibViaKey kind);
+  // A route has left the via set.
+  void leaveViaSet(const LfibViaSetKey& key);
+  void dropVias(const LfibViaSet& gone);
+
   const Lumo::Ptr<LfibStatus> lfib_;
   const Lumo::Ptr<LfibUsage> usage_;
 };

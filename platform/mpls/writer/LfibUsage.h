@@ -1,0 +1,109 @@
+#pragma once
+#include "platform/kiv/Kiv.h"
+#include "platform/mpls/lfib/LfibStatus.h"
+
+namespace Mpls {
+
+// Counts the uses of keys. A key that is held and used once, as nearly all are, takes no memory: only what differs from
+// that is stored.
+template <class Key>
+class UseCounts {
+ public:
+  // Uses, less one if the key is held. Holding a key counts as -1.
+  int32_t surplus(const Key& key) const {
+    const auto* entry = surplus_.find(key);
+    return entry ? entry->value : 0;
+  }
+  int32_t add(const Key& key, int32_t change) {
+    auto* entry = surplus_.find(key);
+    if (!entry) return surplus_.insert({key, change})->value;
+    const int32_t now = entry->value += change;
+    if (now == 0) surplus_.take(key);
+    return now;
+  }
+
+ private:
+  Kiv::Collection<Kiv::MapMember<Key, int32_t>> surplus_;
+};
+
+// Finds keys by the content that they stand for. It stores the content's hash alone; whoever asks compares the rest.
+template <class Key>
+class ContentIndex {
+ public:
+  void insert(size_t hash, const Key& key) { places_.insert({{static_cast<uint32_t>(hash), key}}); }
+  void remove(size_t hash, const Key& key) { places_.take({static_cast<uint32_t>(hash), key}); }
+  // The default key when isIt(key) holds for none of this hash.
+  template <class Test>
+  Key find(size_t hash, Test isIt) const {
+    const auto* place = places_.find(static_cast<uint32_t>(hash), [&](const auto& p) {
+      return p.k.contentHash == static_cast<uint32_t>(hash) && isIt(p.k.key);
+    });
+    return place ? place->k.key : Key();
+  }
+
+ private:
+  struct Place {
+    uint32_t contentHash;
+    Key key;
+    bool operator==(const Place&) const = default;
+    size_t hash() const { return contentHash; }
+  };
+  Kiv::Collection<Kiv::SetMember<Place>> places_;
+};
+
+// Who uses what in an LFIB, and which of its vias and via sets says what. It follows the LFIB, whoever writes there and
+// in whatever order.
+class LfibUsage final : public Kiv::StateMachine {
+ public:
+  explicit LfibUsage(const Lumo::Ptr<LfibStatus>& lfib);
+
+  // The number of routes that point to a via set of the LFIB.
+  uint32_t routes(const LfibViaSetKey& key) const { return viaSetUses_.surplus(key) + 1; }
+  // Whether a via set that has routes lists a via of the LFIB.
+  bool used(const LfibViaKey& key) const { return viaUses_.surplus(key) + 1 > 0; }
+
+  // The key of a via or a via set that says the same and is of the kind, the source and the type, that `kind` or the
+  // set's own key names; the default when there is none.
+  template <class Table>
+  LfibViaKey viaKey(const LfibViaKey& kind, const typename Table::Before& via) const {
+    return vias_.find(contentHash(kind, via), [&](const LfibViaKey& key) {
+      if (key.source != kind.source || key.viaType != kind.viaType) return false;
+      const auto* other = Table::read(lfib_, key);
+      return other && sameContent(*other, via);
+    });
+  }
+  LfibViaSetKey viaSetKey(const LfibViaSet& viaSet) const;
+
+ private:
+  void handleInitialized() override;
+  void handleRoute(const RouteKey& key, const LfibRoute* before);
+  void handleViaSet(const LfibViaSetKey& key, const LfibViaSet* before);
+  template <class Table>
+  void handleVia(const LfibViaKey& key, const typename Table::Before* before);
+
+  void useViaSet(const LfibViaSetKey& key, int32_t change);
+  void useVias(const LfibViaSet& viaSet, int32_t change);
+
+  // Neighbouring keys get neighbouring hashes: most sets have one via, numbered in the order of their writing.
+  static size_t contentHash(const LfibViaSet& viaSet);
+  template <class Via>
+  static size_t contentHash(const LfibViaKey& kind, const Via& via) {
+    return via.withFields([&](const LfibViaKey&, const auto&... field) {
+      return Kiv::hashFields(static_cast<uint32_t>(kind.source) << 8 | static_cast<uint32_t>(kind.viaType), field...);
+    });
+  }
+  template <class Via>
+  static bool sameContent(const Via& a, const Via& b) {
+    return a.withFields([&](const LfibViaKey&, const auto&... fieldA) {
+      return b.withFields([&](const LfibViaKey&, const auto&... fieldB) { return ((fieldA == fieldB) && ...); });
+    });
+  }
+
+  const LfibStatus& lfib_;
+  UseCounts<LfibViaSetKey> viaSetUses_;
+  UseCounts<LfibViaKey> viaUses_;
+  ContentIndex<LfibViaSetKey> viaSets_;
+  ContentIndex<LfibViaKey> vias_;
+};
+
+}  // namespace Mpls
