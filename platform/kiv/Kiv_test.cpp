@@ -281,8 +281,13 @@ TEST(Machine, EndsWithoutItsEndingInACrash) {
 
 TEST(Slot, KeepsAMachineOnEqualInputsAndTellsAReplacedOne) {
   struct Machine final : Kiv::StateMachine {
-    Machine(Ptr<Tree> t, int n, std::string* l) : tree(t), number(n), log(l) {}
-    void handleInitialized() override { *log += "+" + std::to_string(number); }
+    Machine(Ptr<Tree> t, int n, std::string* l) : tree(t), number(n), log(l) {
+      watch<Tree::heightAttr>(tree, [this] { *log += "!" + std::to_string(number); });
+    }
+    void handleInitialized() override {
+      *log += "+" + std::to_string(number);
+      tree->heightIs(number);
+    }
     void handleDelete() override { *log += (replaced() ? "r" : "-") + std::to_string(number); }
     Ptr<Tree> tree;
     int number;
@@ -297,10 +302,11 @@ TEST(Slot, KeepsAMachineOnEqualInputsAndTellsAReplacedOne) {
   first.ensure(tree, 2, &log);
   first.drop();
   first.ensure(tree, 2, &log);
-  EXPECT_EQ(std::exchange(log, ""), "+1+2r1-2+2");
+  EXPECT_EQ(std::exchange(log, ""), "+1!1+2!2r1-2+2");
+  tree = Lumo::make<Tree>();
   drop.ensure(tree, 1, &log);
   drop.ensure(tree, 2, &log);
-  EXPECT_EQ(log, "+1-1+2");
+  EXPECT_EQ(log, "+1!1-1+2!2");
 }
 
 }  // namespace

@@ -8,8 +8,9 @@ namespace Kiv {
 
 // Holds a machine that its owner builds again when the inputs change.
 //
-// buildFirst: old and new live for a moment on the same outputs; the new one takes over what it finds and the old one,
-// replaced(), withdraws nothing. dropFirst: for a machine that empties its outputs at its end.
+// buildFirst: old and new live for a moment on the same outputs; the old one no longer reacts, the new one takes over
+// what it finds, and the old one, replaced(), withdraws nothing. dropFirst: for a machine that empties its outputs at
+// its end.
 template <class T, Replace order, class... Inputs>
 class Slot {
  public:
@@ -18,6 +19,7 @@ class Slot {
     std::tuple<Inputs...> now(inputs...);
     if (machine_ && inputs_ == now) return machine_;
     if constexpr (order == Replace::dropFirst) drop();
+    if (machine_) machine_->hasNotificationActiveIs(false);
     Ptr<T> next = machine<T>(inputs...);
     inputs_ = std::move(now);
     if (machine_) static_cast<StateMachine&>(*machine_).replaced_ = true;
