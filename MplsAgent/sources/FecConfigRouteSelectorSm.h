@@ -1,0 +1,26 @@
+#pragma once
+#include "MplsAgent/sources/FecConfigNexthopStatus.h"
+#include "MplsAgent/state/FecConfigMap.h"
+#include "platform/kiv/StateMachine.h"
+
+namespace MplsAgent {
+using Lumo::Ptr;
+
+// Writes the next hops and the metric of each FEC: what the primary resolver says when it knows a next hop, else what
+// the secondary one says. FECs come and go by other hands; their last next hops stay when the machine ends.
+class FecConfigRouteSelectorSm final : public Kiv::StateMachine {
+ public:
+  // Both inputs change only in turns of their own, never inside a notice of the output.
+  FecConfigRouteSelectorSm(Ptr<const FecConfigNexthopStatusMap> primary, Ptr<const FecConfigNexthopStatusMap> secondary,
+                           Ptr<FecConfigMap> outFecConfigMap);
+
+ private:
+  void handleInitialized() override;
+  void processFec(const Mpls::FwdEqvClass& fec);
+  FecConfigNexthopStatus selectInput(const Mpls::FwdEqvClass& fec) const;
+
+  const Ptr<const FecConfigNexthopStatusMap> primary_, secondary_;
+  const Ptr<FecConfigMap> outFecConfigMap_;
+};
+
+}  // namespace MplsAgent

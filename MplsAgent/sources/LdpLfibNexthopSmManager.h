@@ -1,0 +1,34 @@
+#pragma once
+#include "MplsAgent/sources/NexthopResolver.h"
+#include "MplsAgent/state/FecConfigMap.h"
+#include "platform/kiv/Machines.h"
+#include "platform/mpls/status/LibProducerGrState.h"
+#include "platform/zok/TaskScheduler.h"
+
+namespace MplsAgent {
+using Lumo::Ptr;
+
+// Finds the next hops of a label source whose labels lead to LDP peers.
+//
+// Two resolvers are asked for the address of each FEC (LfibNexthopConfigSm): one for the way of the FIB, the other for
+// a way through an RSVP tunnel. What each of them answers becomes next hops and a metric (LfibNexthopStatusSm), and the
+// tunnel, where there is one, wins (FecConfigRouteSelectorSm). FecConfig::viaAllIntf and metricPref are the result.
+//
+// The requests go with the machine.
+class LdpLfibNexthopSmManager final : public Kiv::StateMachine {
+ public:
+  LdpLfibNexthopSmManager(Ptr<FecConfigMap> fecConfigMap, Ptr<Mpls::LibProducerGrState> ldpGrState, NexthopResolver ldp,
+                          NexthopResolver ldpOverRsvp, Ptr<Zok::TaskScheduler> scheduler);
+
+ private:
+  void handleInitialized() override;
+  void handleDelete() override;
+
+  const Ptr<FecConfigMap> fecConfigMap_;
+  const Ptr<Mpls::LibProducerGrState> ldpGrState_;
+  const NexthopResolver ldp_, ldpOverRsvp_;
+  const Ptr<Zok::TaskScheduler> scheduler_;
+  Kiv::Machines machines_;
+};
+
+}  // namespace MplsAgent

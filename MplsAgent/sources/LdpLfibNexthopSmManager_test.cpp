@@ -1,0 +1,174 @@
+#include "MplsAgent/sources/LdpLfibNexthopSmManager.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "platform/kiv/Kiv.h"
+#include "platform/kiv/value/Text.h"
+
+namespace {
+using namespace MplsAgent;
+using Mpls::FibVia;
+using Routing::NexthopResolverVia;
+using testing::UnorderedElementsAre;
+using Zonet::IntfId;
+using Zonet::IpGenAddr;
+using Zonet::IpGenPrefix;
+
+struct Resolver {
+  Ptr<Routing::NexthopConfig> config = Lumo::make<Routing::NexthopConfig>();
+  Ptr<Routing::NexthopStatus> status = Lumo::make<Routing::NexthopStatus>();
+  Ptr<Routing::NexthopResolverForwardingStatus> forwardingStatus =
+      Lumo::make<Routing::NexthopResolverForwardingStatus>();
+
+  operator NexthopResolver() const { return {config, status, forwardingStatus}; }
+  void start() const {
+    status->vrfIs(L3::DEFAULT_NS);
+    forwardingStatus->vrfIs(L3::DEFAULT_NS);
+  }
+  void answer(std::string_view address, uint64_t resolverId, Routing::MetricPref metricPref = {10, 110}) const {
+    status->vrf(L3::DEFAULT_NS)->nexthopIs(IpGenAddr(address), {{resolverId}, metricPref});
+  }
+  void vias(uint64_t resolverId, Routing::NexthopResolverIdVia vias) const {
+    forwardingStatus->vrf(L3::DEFAULT_NS)->nexthopResolverIdViaIs({resolverId}, std::move(vias));
+  }
+  std::vector<std::string> requests() const {
+    std::vector<std::string> result;
+    if (auto vrf = config->vrf(L3::DEFAULT_NS))
+      for (const IpGenAddr& address : vrf->nexthop()) result.push_back(address.stringValue());
+    return result;
+  }
+};
+
+FibVia hop(std::string_view address, uint32_t weight = 1) {
+  return {.nextHop = IpGenAddr(address), .intf = IntfId("Ethernet1"), .weight = weight};
+}
+NexthopResolverVia via(std::string_view address, uint32_t weight = 1) {
+  return {.nextHop = IpGenAddr(address), .intf = IntfId("Ethernet1"), .weight = weight};
+}
+
+std::set<FibVia> hops(const FecConfig& fecConfig) {
+  std::set<FibVia> result;
+  for (const FibVia& hop : fecConfig.viaAllIntf()) result.insert(hop);
+  return result;
+}
+
+struct LdpLfibNexthop : testing::Test {
+  const Ptr<FecConfigMap> fecs = Lumo::make<FecConfigMap>();
+  const Ptr<Mpls::LibProducerGrState> grState = Lumo::make<Mpls::LibProducerGrState>(Mpls::LFib::Source::ldp);
+  const Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
+  const Resolver ldp, ldpOverRsvp;
+  Ptr<LdpLfibNexthopSmManager> manager;
+
+  void start() { manager = Kiv::machine<LdpLfibNexthopSmManager>(fecs, grState, ldp, ldpOverRsvp, scheduler); }
+  Ptr<FecConfig> fec(std::string_view prefix) const { return fecs->fecConfigIs(IpGenPrefix(prefix)); }
+};
+
+TEST_F(LdpLfibNexthop, EachAddressIsAskedForWhileAFecHasIt) {
+  fec("10.0.0.0/24");
+  ldp.config->vrfIs(L3::DEFAULT_NS)->nexthopIs(IpGenAddr("10.9.9.9"));
+  start();
+  EXPECT_THAT(ldp.requests(), UnorderedElementsAre("10.0.0.0"));
+  fec("10.0.0.0/32");
+  fec("10.0.0.0/16");
+  fec("2001:db8::1/128");
+  EXPECT_THAT(ldpOverRsvp.requests(), UnorderedElementsAre("10.0.0.0", "2001:db8::1"));
+  for (const char* prefix : {"10.0.0.0/24", "10.0.0.0/32"}) fecs->fecConfigDel(IpGenPrefix(prefix));
+  EXPECT_THAT(ldp.requests(), UnorderedElementsAre("10.0.0.0", "2001:db8::1"));
+  fecs->fecConfigDel(IpGenPrefix("10.0.0.0/16"));
+  EXPECT_THAT(ldp.requests(), UnorderedElementsAre("2001:db8::1"));
+  manager = nullptr;
+  EXPECT_FALSE(ldp.config->vrfHas(L3::DEFAULT_NS));
+  EXPECT_FALSE(ldpOverRsvp.config->vrfHas(L3::DEFAULT_NS));
+}
+
+TEST_F(LdpLfibNexthop, OnlyViasThatLabelledPacketsCanTakeAreUsed) {
+  ldp.start();
+  start();
+  const auto host = fec("10.0.0.1/32"), network = fec("10.0.0.2/31");
+  NexthopResolverVia labelled = via("10.0.1.3"), explicitNull = via("10.0.1.4"), backup = via("10.0.1.5"),
+                     management = via("10.0.1.6");
+  labelled.mplsLabel = 100;
+  explicitNull.mplsLabel = 0;
+  backup.backup = true;
+  management.intf = IntfId("Management1");
+  ldp.vias(7, {via("10.0.1.1"), via("10.0.1.2", 5), labelled, explicitNull, backup, management});
+  ldp.answer("10.0.0.1", 7);
+  ldp.answer("10.0.0.2", 7);
+  scheduler->runUntilIdle();
+  EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.1"), hop("10.0.1.2", 5)}));
+  EXPECT_EQ(host->metricPref(), (Routing::MetricPref{10, 110}));
+  EXPECT_TRUE(network->viaAllIntf().empty());
+
+  ldp.vias(7, {labelled});
+  scheduler->runUntilIdle();
+  EXPECT_TRUE(host->viaAllIntf().empty());
+  EXPECT_EQ(host->metricPref(), (Routing::MetricPref{10, 110}));
+}
+
+TEST_F(LdpLfibNexthop, ATunnelWinsAndTheOtherWayReturnsWhenItGoes) {
+  ldp.start();
+  start();
+  const auto host = fec("10.0.0.1/32");
+  ldp.vias(1, {via("10.0.1.1"), via("10.0.1.2")});
+  ldp.answer("10.0.0.1", 1, {10, 110});
+  scheduler->runUntilIdle();
+  EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.1"), hop("10.0.1.2")}));
+
+  ldpOverRsvp.start();
+  ldpOverRsvp.answer("10.0.0.1", 1, {20, 7});
+  ldpOverRsvp.vias(1, {});
+  scheduler->runUntilIdle();
+  EXPECT_EQ(host->metricPref(), (Routing::MetricPref{10, 110}));
+  ldpOverRsvp.vias(1, {via("10.0.1.2"), via("10.0.1.3")});
+  scheduler->runUntilIdle();
+  EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.2"), hop("10.0.1.3")}));
+  EXPECT_EQ(host->metricPref(), (Routing::MetricPref{20, 7}));
+
+  ldpOverRsvp.status->vrfDel(L3::DEFAULT_NS);
+  scheduler->runUntilIdle();
+  EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.1"), hop("10.0.1.2")}));
+  ldp.status->vrf(L3::DEFAULT_NS)->nexthopDel(IpGenAddr("10.0.0.1"));
+  scheduler->runUntilIdle();
+  EXPECT_TRUE(host->viaAllIntf().empty());
+  EXPECT_EQ(host->metricPref(), Routing::MetricPref());
+}
+
+TEST_F(LdpLfibNexthop, TheLastWayStaysUntilTheViasOfANewAnswerCome) {
+  ldp.start();
+  start();
+  const auto host = fec("10.0.0.1/32");
+  ldp.vias(1, {via("10.0.1.1")});
+  ldp.answer("10.0.0.1", 1);
+  scheduler->runUntilIdle();
+  ldp.answer("10.0.0.1", 2, {20, 110});
+  scheduler->runUntilIdle();
+  EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.1")}));
+  EXPECT_EQ(host->metricPref(), (Routing::MetricPref{10, 110}));
+  ldp.vias(2, {via("10.0.1.2")});
+  scheduler->runUntilIdle();
+  EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.2")}));
+}
+
+// A restart waits for both: the resolver, and the work on its answers.
+TEST_F(LdpLfibNexthop, SaysWhenAllAnswersAreWorkedIn) {
+  scheduler->sliceIs(1);
+  fec("10.0.0.1/32");
+  fec("10.0.0.2/32");
+  start();
+  scheduler->runUntilIdle();
+  EXPECT_FALSE(grState->nexthopSmBacklogEmpty());
+  ldpOverRsvp.start();
+  scheduler->runUntilIdle();
+  EXPECT_FALSE(grState->nexthopSmBacklogEmpty());
+  ldp.start();
+  scheduler->runNext();
+  EXPECT_FALSE(grState->nexthopSmBacklogEmpty());
+  scheduler->runNext();
+  EXPECT_TRUE(grState->nexthopSmBacklogEmpty());
+  fec("10.0.0.3/32");
+  EXPECT_FALSE(grState->nexthopSmBacklogEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,24 @@
+#pragma once
+#include "platform/kiv/StateMachine.h"
+#include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
+#include "platform/protocols/LdpStatusColl.h"
+
+namespace MplsAgent {
+using Lumo::Ptr;
+
+// Repeats, for label sources, which interface address belongs to which LDP router, and clears the table at its end.
+class LdpMplsLibSm final : public Kiv::StateMachine {
+ public:
+  LdpMplsLibSm(Ptr<const Ldp::LdpIdIntfIpMappingTable> intfIpToLdpIdMappingTable,
+               Ptr<Mpls::IntfIpToRouterIdMappingTable> intfIpToRouterIdMappingTable);
+
+ private:
+  void handleInitialized() override;
+  void handleDelete() override;
+  void handleIntfIpToLdpIdMapping(const Zonet::IpGenAddr& address);
+
+  const Ptr<const Ldp::LdpIdIntfIpMappingTable> intfIpToLdpIdMappingTable_;
+  const Ptr<Mpls::IntfIpToRouterIdMappingTable> intfIpToRouterIdMappingTable_;
+};
+
+}  // namespace MplsAgent

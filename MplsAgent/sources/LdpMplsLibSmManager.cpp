@@ -1,0 +1,53 @@
+#include "MplsAgent/sources/LdpMplsLibSmManager.h"
+
+#include "platform/lumo/Assert.h"
+#include "platform/trace/Trace.h"
+
+namespace MplsAgent {
+using Ldp::LdpGrStatus;
+using Ldp::LdpStatusColl;
+
+TRACE_MODULE("LdpMplsLibSm");
+
+LdpMplsLibSmManager::LdpMplsLibSmManager(Ptr<const LdpStatusColl> ldpStatusColl, Ptr<const LfibGenConfig> lfibGenConfig,
+                                         Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable)
+    : ldpStatusColl_(std::move(ldpStatusColl)),
+      lfibGenConfig_(std::move(lfibGenConfig)),
+      ldpCommonLibLabelBindingTable_(std::move(ldpCommonLibLabelBindingTable)) {
+  const auto reaction = [this](const L3::VrfName& vrfName) { handleLdpGrStatus(vrfName); };
+  watch<LdpStatusColl::grStatusAttr>(ldpStatusColl_, reaction);
+  watch<LdpStatusColl::grStatusAttr, LdpGrStatus::mappingTableAttr>(ldpStatusColl_, reaction);
+}
+
+void LdpMplsLibSmManager::handleInitialized() {
+  LUMO_ASSERT(mplsLocalLabelBindingTable() && "Internal Error");
+  LUMO_ASSERT(mplsPeerLabelBindingTableColl() && "Internal Error");
+  LUMO_ASSERT(intfIpToRouterIdMappingTable() && "Internal Error");
+  handleLdpGrStatus(L3::DEFAULT_NS);
+}
+
+void LdpMplsLibSmManager::handleDelete() {
+  ldpLibSm_.drop();
+  ldpCommonLibConsumerSm_.drop();
+}
+
+void LdpMplsLibSmManager::handleLdpGrStatus(const L3::VrfName& vrfName) {
+  TRACE_HANDLER(vrfName);
+  if (vrfName == L3::DEFAULT_NS) rerun_([this] { processMappingTable(); });
+}
+
+void LdpMplsLibSmManager::processMappingTable() {
+  const auto grStatus = ldpStatusColl_->grStatus(L3::DEFAULT_NS);
+  if (grStatus && grStatus->mappingTable()) {
+    ldpCommonLibConsumerSm_.ensure(ldpCommonLibLabelBindingTable_, mplsLocalLabelBindingTable(),
+                                   mplsPeerLabelBindingTableColl());
+    ldpLibSm_.ensure(grStatus->mappingTable(), intfIpToRouterIdMappingTable());
+    TRACE_DECISION(" Creating LdpMplsLibSm for VRF {}", L3::DEFAULT_NS);
+  } else {
+    ldpLibSm_.drop();
+    ldpCommonLibConsumerSm_.drop();
+    TRACE_DECISION(" Deleting LdpMplsLibSm for VRF {}", L3::DEFAULT_NS);
+  }
+}
+
+}  // namespace MplsAgent

@@ -1,0 +1,59 @@
+#pragma once
+#include "MplsAgent/sources/LdpMplsLibSm.h"
+#include "MplsAgent/state/LfibGenConfig.h"
+#include "platform/kiv/Rerun.h"
+#include "platform/kiv/Slot.h"
+#include "platform/mpls/commonlib/CommonLibConsumerSm.h"
+
+// What a label source takes from its protocol and from next-hop resolvers.
+//
+// For LDP, LdpMplsLibSmManager brings in the label bindings, its own and those of its peers, and the interface
+// addresses of the peers. They arrive in the tables of the source's LfibGenConfig. LdpLfibGenConfigSm adds whether LDP
+// uses entropy labels.
+//
+// The bindings decide for which FECs the source has a FecConfig. Each new one wakes LdpLfibNexthopSmManager, which asks
+// for the way to the FEC, and writes the next hops that it gets into the FecConfig. This takes some turns of the event
+// loop: answers that change go into a queue. All else happens inside the change that causes it.
+
+namespace MplsAgent {
+using Lumo::Ptr;
+
+// Fills the tables of the label source LDP while LDP says, for the default VRF, where its peers are. Afterwards their
+// addresses are forgotten; the bindings stay as they are.
+class LdpMplsLibSmManager final : public Kiv::StateMachine {
+ public:
+  // The tables of lfibGenConfig are set, and stay.
+  LdpMplsLibSmManager(Ptr<const Ldp::LdpStatusColl> ldpStatusColl, Ptr<const LfibGenConfig> lfibGenConfig,
+                      Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable);
+
+ private:
+  void handleInitialized() override;
+  void handleDelete() override;
+  void handleLdpGrStatus(const L3::VrfName& vrfName);
+  void processMappingTable();
+
+  const Ptr<Mpls::LabelBindingTable>& mplsLocalLabelBindingTable() const {
+    return lfibGenConfig_->localLabelBindingTable();
+  }
+  const Ptr<Mpls::LabelBindingTableColl>& mplsPeerLabelBindingTableColl() const {
+    return lfibGenConfig_->peerLabelBindingTable();
+  }
+  const Ptr<Mpls::IntfIpToRouterIdMappingTable>& intfIpToRouterIdMappingTable() const {
+    return lfibGenConfig_->intfIpToId();
+  }
+
+  const Ptr<const Ldp::LdpStatusColl> ldpStatusColl_;
+  const Ptr<const LfibGenConfig> lfibGenConfig_;
+  const Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable_;
+
+  Kiv::Slot<CommonLibMemtab::CommonLibConsumerSm, Kiv::Replace::buildFirst,
+            Ptr<const CommonLibMemtab::LabelBindingTable>, Ptr<Mpls::LabelBindingTable>,
+            Ptr<Mpls::LabelBindingTableColl>>
+      ldpCommonLibConsumerSm_;
+  Kiv::Slot<LdpMplsLibSm, Kiv::Replace::buildFirst, Ptr<const Ldp::LdpIdIntfIpMappingTable>,
+            Ptr<Mpls::IntfIpToRouterIdMappingTable>>
+      ldpLibSm_;
+  Kiv::Rerun rerun_;
+};
+
+}  // namespace MplsAgent

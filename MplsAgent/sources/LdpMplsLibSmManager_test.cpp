@@ -1,0 +1,100 @@
+#include "MplsAgent/sources/LdpMplsLibSmManager.h"
+
+#include <gtest/gtest.h>
+
+#include "MplsAgent/sources/LdpLfibGenConfigSm.h"
+#include "platform/kiv/value/Text.h"
+
+namespace {
+using namespace MplsAgent;
+using Ldp::LdpIdentifier;
+using Ldp::LdpIdIntfIpMappingTable;
+using Mpls::FwdEqvClass;
+using Mpls::RouterId;
+using Zonet::IpGenAddr;
+
+const IpGenAddr kOne("10.0.1.1"), kTwo("10.0.1.2");
+const FwdEqvClass kFec("10.0.0.1/32");
+
+struct LdpImport : testing::Test {
+  LdpImport() {
+    config->localLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTable>());
+    config->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
+    config->intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
+    shared->localLbtLabelIs({kFec, {100}});
+    shared->peerLbtLabelIs({{.rtrIdValue = {2, 2, 2, 2}}, kFec, {200}});
+    mapping->intfIpToLdpIdIs(kOne, {.lsrId = {1, 1, 1, 1}, .lblSpace = 3});
+  }
+  const Mpls::IntfIpToRouterIdMappingTable& routers() const { return *config->intfIpToId(); }
+
+  const Ptr<Ldp::LdpStatusColl> ldpStatus = Lumo::make<Ldp::LdpStatusColl>();
+  const Ptr<LfibGenConfig> config = Lumo::make<LfibGenConfig>();
+  const Ptr<CommonLibMemtab::LabelBindingTable> shared = Lumo::make<CommonLibMemtab::LabelBindingTable>();
+  const Ptr<LdpIdIntfIpMappingTable> mapping = Lumo::make<LdpIdIntfIpMappingTable>();
+};
+
+TEST_F(LdpImport, RunsWhileTheDefaultVrfHasAMappingTable) {
+  auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, config, shared);
+  ldpStatus->grStatusIs("blue")->mappingTableIs(mapping);
+  const auto grStatus = ldpStatus->grStatusIs(L3::DEFAULT_NS);
+  EXPECT_EQ(config->localLabelBindingTable()->bindings(), 0u);
+  EXPECT_EQ(routers().intfIpToIds(), 0u);
+
+  grStatus->mappingTableIs(mapping);
+  EXPECT_TRUE(config->localLabelBindingTable()->bindingHas(kFec));
+  EXPECT_TRUE(config->peerLabelBindingTable()->bindingTableHas({.rtrIdValue = {2, 2, 2, 2}}));
+  EXPECT_EQ(routers().intfIpToId(kOne), (RouterId{.rtrIdValue = {1, 1, 1, 1}, .lblSpaceValue = 3}));
+  mapping->intfIpToLdpIdIs(kOne, {.lsrId = {2, 2, 2, 2}});
+  EXPECT_EQ(routers().intfIpToId(kOne), (RouterId{.rtrIdValue = {2, 2, 2, 2}}));
+  mapping->intfIpToLdpIdIs(kOne, LdpIdentifier());
+  EXPECT_FALSE(routers().intfIpToIdHas(kOne));
+  mapping->intfIpToLdpIdIs(kTwo, {.lblSpace = 1});
+  EXPECT_TRUE(routers().intfIpToIdHas(kTwo));
+
+  ldpStatus->grStatusDel(L3::DEFAULT_NS);
+  EXPECT_EQ(routers().intfIpToIds(), 0u);
+  shared->localLbtLabelDel({kFec, {100}});
+  EXPECT_TRUE(config->localLabelBindingTable()->bindingHas(kFec));
+
+  ldpStatus->grStatusIs(L3::DEFAULT_NS)->mappingTableIs(mapping);
+  EXPECT_FALSE(config->localLabelBindingTable()->bindingHas(kFec));
+  EXPECT_TRUE(routers().intfIpToIdHas(kTwo));
+  manager = nullptr;
+  EXPECT_EQ(routers().intfIpToIds(), 0u);
+}
+
+TEST_F(LdpImport, AnotherMappingTableChangesOnlyWhatDiffers) {
+  struct Listener final : Kiv::StateMachine {
+    explicit Listener(const Ptr<Mpls::IntfIpToRouterIdMappingTable>& table) {
+      watch<Mpls::IntfIpToRouterIdMappingTable::intfIpToIdAttr>(table, [this](const IpGenAddr& a) { heard.insert(a); });
+    }
+    void handleInitialized() override {}
+    std::set<IpGenAddr> heard;
+  };
+  const auto grStatus = ldpStatus->grStatusIs(L3::DEFAULT_NS);
+  grStatus->mappingTableIs(mapping);
+  const auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, config, shared);
+  const auto listener = Kiv::machine<Listener>(config->intfIpToId());
+  const auto next = Lumo::make<LdpIdIntfIpMappingTable>();
+  next->intfIpToLdpIdIs(kOne, mapping->intfIpToLdpId(kOne));
+  next->intfIpToLdpIdIs(kTwo, {.lsrId = {2, 2, 2, 2}});
+  grStatus->mappingTableIs(next);
+  EXPECT_EQ(listener->heard, std::set{kTwo});
+  mapping->intfIpToLdpIdDel(kOne);
+  EXPECT_EQ(routers().intfIpToIds(), 2u);
+}
+
+TEST_F(LdpImport, EntropyLabelsFollowTheDefaultVrf) {
+  const auto grStatus = ldpStatus->grStatusIs(L3::DEFAULT_NS);
+  grStatus->entropyLabelIs(true);
+  const auto machine = Kiv::machine<LdpLfibGenConfigSm>(ldpStatus, config);
+  EXPECT_TRUE(config->entropyLabel());
+  ldpStatus->grStatusIs("blue")->entropyLabelIs(true);
+  grStatus->entropyLabelIs(false);
+  EXPECT_FALSE(config->entropyLabel());
+  grStatus->entropyLabelIs(true);
+  ldpStatus->grStatusDel(L3::DEFAULT_NS);
+  EXPECT_TRUE(config->entropyLabel());
+}
+
+}  // namespace
