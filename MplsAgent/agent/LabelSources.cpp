@@ -71,8 +71,7 @@ bool lfibSourceEnabled(Source source, const ProtocolStatus& protocols) {
     case Source::bgpLu:
       return protocols.mplsEnabled;
     case Source::bgpLinkState:
-      return protocols.mplsEnabled && protocols.bgpEnabled &&
-             Kiv::getToggleState("BgpLsProducerBgpEpe", "RoutingLib.json");
+      return protocols.mplsEnabled && protocols.bgpEnabled && toggleBgpLsProducerBgpEpeEnabled();
     case Source::srTePolicy:
     case Source::srP2mp:
       return protocols.mplsEnabled && protocols.srTeEnabled;

@@ -4,14 +4,17 @@
 
 #include "MplsAgent/agent/RoutingConfigReactor.h"
 #include "MplsAgent/staticconfig/MplsGlobalConfigSm.h"
+#include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
 
 TRACE_MODULE("Mpls");
 
-MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracefulRestart)
+MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracefulRestart,
+                             Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper)
     : ctx_(std::move(context)),
+      ssoStagesHelper_(std::move(ssoStagesHelper)),
       runnabilityTask_(this, ctx_->scheduler, "runnabilityTask", [this] { updateRunnability(); }),
       labelSources_(ctx_, grState_) {
   grState_->ssoGracefulRestartIs(ssoGracefulRestart);
@@ -36,6 +39,13 @@ void MplsAgentRoot::handleInitialized() {
   computeProtocolStatus();
   machines_.run<MplsGlobalConfigSm>(ctx_->mplsConfig, ctx_->hwCapability, ctx_->mplsRoutingInfo);
   machines_.run<RoutingConfigReactor>(ctx_->routingConfig, ctx_->routing6Config, lfibIpLookupStatus_);
+}
+
+void MplsAgentRoot::doStage(const std::string& stage) {
+  TRACE_HANDLER(stage);
+  LUMO_ASSERT(stage == "TunnelTablesReady" || stage == "SystemLfibReady");
+  TRACE_DECISION("completed");
+  ssoStagesHelper_->doStageComplete(stage);
 }
 
 // What a source does when it comes or goes may wake somebody who changes the configuration.

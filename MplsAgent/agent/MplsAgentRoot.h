@@ -1,5 +1,6 @@
 #pragma once
 #include "MplsAgent/agent/LabelSources.h"
+#include "platform/host/StagesHelper.h"
 #include "platform/kiv/Machines.h"
 #include "platform/kiv/Rerun.h"
 #include "platform/mpls/status/LfibIpLookupStatus.h"
@@ -17,9 +18,16 @@ namespace MplsAgent {
 class MplsAgentRoot final : public Kiv::StateMachine {
  public:
   // ssoGracefulRestart: this start follows a switchover, and others forward by what an earlier run has published.
-  MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracefulRestart);
+  // ssoStagesHelper: the stages of the switchover; null at a normal start.
+  MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracefulRestart,
+                Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper);
+
+  // The switchover has reached a stage that is complete when the label routes are back.
+  void doStage(const std::string& stage);
 
   const Kiv::Ptr<MplsGrState>& grState() const { return grState_; }
+  const Kiv::Ptr<Mpls::LfibIpLookupStatus>& lfibIpLookupStatus() const { return lfibIpLookupStatus_; }
+  const Kiv::Ptr<LfibGenSourceColl>& lfibGenSourceColl() const { return labelSources_.lfibGenSourceColl(); }
 
  private:
   void handleInitialized() override;
@@ -30,6 +38,7 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   void updateRunnability();
 
   const Kiv::Ptr<const RootContext> ctx_;
+  const Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper_;
   const Kiv::Ptr<MplsGrState> grState_ = Lumo::make<MplsGrState>();
   const Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_ = Lumo::make<Mpls::LfibIpLookupStatus>();
   Zok::TimerTask runnabilityTask_;

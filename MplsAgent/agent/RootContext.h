@@ -2,8 +2,10 @@
 #include "MplsAgent/agent/Mounts.h"
 #include "MplsAgent/state/Status.h"
 #include "platform/fib/FibGenForwardingStatus.h"
+#include "platform/host/StagesHelper.h"
 #include "platform/kiv/Cell.h"
 #include "platform/kiv/system/Toggle.h"
+#include "platform/mpls/commonlib/LabelBindingTable.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/mpls/config/Inputs.h"
 #include "platform/mpls/corelfib/LfibCorestoreStatus.h"
@@ -25,22 +27,28 @@
 
 namespace MplsAgent {
 
+// The FIB's adjacencies of both families are in one table.
+inline bool toggleFibGenMountPathEnabled() { return Kiv::getToggleState("FibGenMountPath", "RoutingLib.json"); }
+// BGP hands out labels for its links.
+inline bool toggleBgpLsProducerBgpEpeEnabled() { return Kiv::getToggleState("BgpLsProducerBgpEpe", "RoutingLib.json"); }
+
 // All that the agent works with: what it shares with other agents, and what the host gives it. Machines take from here
 // what their constructors name.
 //
 // What it shares is mounted as the record is made, a line each: const for reading, else this agent is the writer. No
 // field is null, whatever the stores refuse (see Mounts), but for the tables that a feature toggle leaves out.
 struct RootContext final : Lumo::Object {
-  RootContext(Kiv::Ptr<Kiv::EntityManager> centralStore, Kiv::Ptr<Kiv::EntityManager> sharedMemory,
-              Kiv::Ptr<Zok::TaskScheduler> taskScheduler, Kiv::Ptr<Zok::IoctlDrvInterface> driver)
-      : corestore(std::move(centralStore)),
-        memtab(std::move(sharedMemory)),
-        scheduler(std::move(taskScheduler)),
-        ioctlDrvInterface(std::move(driver)) {}
+  explicit RootContext(const AgentBase::CAgent& agent)
+      : agentName(agent.name()),
+        corestore(agent.corestore()),
+        memtab(agent.sharedMemory()),
+        scheduler(agent.scheduler()),
+        ioctlDrvInterface(agent.driver()) {}
 
   template <class T>
   using Ptr = Kiv::Ptr<T>;
 
+  const std::string agentName;
   const Mounts corestore, memtab;
   const Ptr<Zok::TaskScheduler> scheduler;
   const Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface;
@@ -108,16 +116,40 @@ struct RootContext final : Lumo::Object {
       corestore.read(Cell::path("routing/bgp/export/vrfBgpPeerInfoStatusEntryTable", 0));
   Ptr<const Kiv::Dir> topoDbExportDir = corestore.read("routing/topoDbExport");
 
-  // The FIB. Its adjacencies lie in one table, or in one for each family.
+  // How the agent starts, and the stages after a switchover.
+  Ptr<::Agent::StartupStatus> startupStatus = corestore.write(Cell::path("agent/startupStatus/" + agentName, 0));
+  Ptr<const Stage::ProgressDir> stageProgressDir = corestore.read(Cell::path("stage/switchover/progress", 0));
+  Ptr<const Stage::CompletionStatusDir> stageCompletionStatusDir =
+      corestore.read(Cell::path("stage/switchover/completionstatus", 0));
+  Ptr<const Stage::AgentConfig> stageAgentConfig = corestore.read(Cell::path("stageInput/switchover/" + agentName, 0));
+  Ptr<Stage::AgentStatus> stageAgentStatus = corestore.write(Cell::path("stageAgentStatus/switchover/" + agentName, 0));
+
+  // The FIB.
   Ptr<const Memtab::Fib::RouteStatus> routeStatus = memtab.read("routing/status");
   Ptr<const Memtab::Fib6::RouteStatus> route6Status = memtab.read("routing6/status");
   Ptr<const Memtab::FibGen::ForwardingStatus> forwardingGenStatus =
-      memtab.readIf(oneFibTable(), fibPath("forwardingGen"));
-  Ptr<const Memtab::Fib::ForwardingStatus> forwardingStatus = memtab.readIf(!oneFibTable(), fibPath("forwarding"));
-  Ptr<const Memtab::Fib6::ForwardingStatus> forwarding6Status = memtab.readIf(!oneFibTable(), fibPath("forwarding6"));
+      memtab.readIf(toggleFibGenMountPathEnabled(), fibPath("forwardingGen"));
+  Ptr<const Memtab::Fib::ForwardingStatus> forwardingStatus =
+      memtab.readIf(!toggleFibGenMountPathEnabled(), fibPath("forwarding"));
+  Ptr<const Memtab::Fib6::ForwardingStatus> forwarding6Status =
+      memtab.readIf(!toggleFibGenMountPathEnabled(), fibPath("forwarding6"));
 
-  // Label bindings.
+  // Label bindings, and the via sets of BGP.
   Ptr<const Ldp::LdpMemtab::LdpLabelBindingTable> ldpLabelBindingTable = memtab.read("mpls/ldp/ldpBindingTables");
+  Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable =
+      memtab.read("mpls/labelBindingTables/ldp");
+  Ptr<const CommonLibMemtab::LabelBindingTable> bgpLuCommonLibLabelBindingTable =
+      memtab.read("mpls/labelBindingTables/bgpLu");
+  Ptr<const CommonLibMemtab::LabelBindingTable> bgpLuPeerCommonLibLabelBindingTable =
+      memtab.read("mpls/labelBindingTables/bgpLuPlbt/1");
+  Ptr<const Mpls::PrefixViaSetIndexInfo> bgpLuPrefixViaSetIndexInfo = memtab.read("mpls/prefixViaSetIndexInfo/bgplu");
+  Ptr<const Mpls::L3ViaSetInfo> bgpLuL3ViaSetInfo = memtab.read("mpls/l3ViaSetInfo/bgplu");
+  Ptr<const CommonLibMemtab::LabelBindingTable> bgpLsCommonLibLabelBindingTable =
+      memtab.readIf(toggleBgpLsProducerBgpEpeEnabled(), "mpls/labelBindingTables/bgpLs");
+  Ptr<const Mpls::PrefixViaSetIndexInfo> bgpLsPrefixViaSetIndexInfo =
+      memtab.readIf(toggleBgpLsProducerBgpEpeEnabled(), "mpls/prefixViaSetIndexInfo/bgpLs");
+  Ptr<const Mpls::L3ViaSetInfo> bgpLsL3ViaSetInfo =
+      memtab.readIf(toggleBgpLsProducerBgpEpeEnabled(), "mpls/l3ViaSetInfo/bgpLs");
 
   // Tunnels that the agent publishes.
   Ptr<Tunnel::TunnelTable::LdpTunnelTable> ldpTunnelTable = memtab.tunnels(TunnelTableIdentifier::ldp);
@@ -144,10 +176,12 @@ struct RootContext final : Lumo::Object {
   Ptr<Mpls::LfibStatus> transitLfib = memtab.write("mpls/transitLfib");
   Ptr<Mpls::LfibStatus> pseudowireLfib = memtab.write("mpls/pseudowireLfib");
   Ptr<Mpls::LfibStatus> evpnEthernetSegmentFilterLfib = memtab.write("mpls/evpnEthernetSegmentFilterLfib");
+  Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus = memtab.read("hardware/mpls/lfib");
+  Ptr<Mpls::LfibHwStatus> decapLfibHwStatus = memtab.write("mpls/decapLfibHwStatus");
+  Ptr<Mpls::LfibHwStatus> systemLfibHwStatus = memtab.write("mpls/systemLfibHwStatus");
 
  private:
   using TunnelTableIdentifier = Tunnel::TunnelTable::TunnelTableIdentifier;
-  static bool oneFibTable() { return Kiv::getToggleState("FibGenMountPath", "RoutingLib.json"); }
   std::string fibPath(const std::string& table) const {
     return table + (l3Config->fecMode() == L3::FecMode::unified ? "/unifiedStatus" : "/status");
   }

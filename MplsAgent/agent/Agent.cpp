@@ -1,0 +1,89 @@
+#include "MplsAgent/agent/Agent.h"
+
+#include <cstdio>
+#include <sstream>
+
+#include "MplsAgent/agent/TraceFile.h"
+#include "platform/kiv/TypeRegistry.h"
+#include "platform/trace/Trace.h"
+
+KIV_TYPE(MplsAgent::Agent)
+
+namespace MplsAgent {
+namespace {
+
+TRACE_MODULE("Mpls");
+
+constexpr char kSwitchover[] = "switchover";
+
+// Answers operators and support tools.
+class MplsTechSupportExtCommandCallback final : public ::Agent::AgentCommandCallback {
+ public:
+  explicit MplsTechSupportExtCommandCallback(const Agent* agent)
+      : AgentCommandCallback("MplsCli", "debug"), agent_(agent) {}
+
+  void handleCommand(unsigned fd, const std::string& command) override {
+    std::ostringstream answer;
+    if (command != "DUMP_GR_STATE")
+      answer << "Unknown command: " << command;
+    else if (const auto& root = agent_->mplsAgentRoot())
+      answer << *root->grState();
+    else
+      answer << "MplsAgentRoot is not initialized\n";
+    dprintf(static_cast<int>(fd), "%s", answer.str().c_str());
+  }
+
+ private:
+  const Agent* const agent_;
+};
+
+}  // namespace
+
+void Agent::doInit() {
+  openTraceFile(name());
+  TRACE_HANDLER();
+  ctx_ = Lumo::make<RootContext>(*this);
+}
+
+void Agent::doMountsComplete() {
+  TRACE_HANDLER();
+  const bool switchover = startupRecord()->state() != ::Agent::StartupState::settled &&
+                          startupRecord()->startMode() == ::Agent::StartupMode::switchover;
+  ssoGracefulRestart_ = switchover && !ctx_->startupStatus->gracefulRestartDisabled();
+  TRACE_DECISION("Agent startup;  SSO graceful restart {}", ssoGracefulRestart_);
+  if (switchover) {
+    ssoStagesHelper_ = Lumo::make<AgentBase::StagesHelper>(kSwitchover, ctx_->stageAgentStatus, this);
+    for (const char* stage : {"RibInitialized", "TunnelTablesReady", "SystemLfibReady"})
+      ssoStagesHelper_->waitForStage(stage);
+  } else {
+    startAllSms();
+  }
+  commandRequestDir().agentCommandCallbackIs(Lumo::make<MplsTechSupportExtCommandCallback>(this));
+}
+
+void Agent::doStage(const std::string& stageClass, const std::string& stage) {
+  TRACE_HANDLER("stageClass: {}, stage: {}", stageClass, stage);
+  if (stageClass != kSwitchover || !ssoStagesHelper_) {
+    TRACE_DECISION("Not in switchover stage progression!");
+    return;
+  }
+  const bool complete = ssoStagesHelper_->stageComplete(stage);
+  if (stage == "RibInitialized") startAllSms();
+  if (complete) {  // in an earlier life
+    TRACE_DECISION("Stage {} already completed. ( Ignored ) ", stage);
+  } else if (stage == "RibInitialized") {
+    TRACE_DECISION("Stage 'RibInitialized' completed.");
+    ssoStagesHelper_->doStageComplete(stage);
+  } else {
+    mplsAgentRoot_->doStage(stage);
+  }
+}
+
+// Next time, too, it wants to start in stages if there is a switchover.
+void Agent::startAllSms() {
+  TRACE_HANDLER();
+  ctx_->startupStatus->nextStartupModeIs(::Agent::StartupMode::switchover);
+  if (!mplsAgentRoot_) mplsAgentRoot_ = Kiv::machine<MplsAgentRoot>(ctx_, ssoGracefulRestart_, ssoStagesHelper_);
+}
+
+}  // namespace MplsAgent

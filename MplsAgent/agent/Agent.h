@@ -1,0 +1,33 @@
+#pragma once
+#include "MplsAgent/agent/MplsAgentRoot.h"
+#include "platform/host/CAgent.h"
+
+namespace MplsAgent {
+
+// The MPLS agent as the host knows it.
+//
+// At a normal start all machines run when doMountsComplete() returns. After a switchover to this device they wait for
+// the stage "RibInitialized", when the routes are back; two later stages tell others that the label routes are, too.
+class Agent : public AgentBase::CAgent {
+ public:
+  explicit Agent(std::string name) : CAgent(std::move(name)) {}
+
+  void doInit() override;
+  void doMountsComplete() override;
+  void doStage(const std::string& stageClass, const std::string& stage) override;
+
+  // From doInit() on.
+  const Kiv::Ptr<const RootContext>& ctx() const { return ctx_; }
+  // Null before the machines run.
+  const Kiv::Ptr<MplsAgentRoot>& mplsAgentRoot() const { return mplsAgentRoot_; }
+
+ private:
+  void startAllSms();
+
+  Kiv::Ptr<const RootContext> ctx_;
+  bool ssoGracefulRestart_ = false;
+  Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper_;  // null at a normal start
+  Kiv::Ptr<MplsAgentRoot> mplsAgentRoot_;
+};
+
+}  // namespace MplsAgent
