@@ -2,7 +2,9 @@
 
 #include <optional>
 
-#include "platform/lumo/Assert.h"
+#include "MplsAgent/sources/LdpLfibGenConfigSm.h"
+#include "MplsAgent/sources/LdpLfibNexthopSmManager.h"
+#include "MplsAgent/sources/LdpMplsLibSmManager.h"
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
@@ -123,14 +125,27 @@ void LabelSources::switchOff(Source source) {
   grState_->libProducerGrCollDel(source);
 }
 
-// What a source is made of, in this order: its inputs, then its machines (bundle->machines) as a FEC passes through
-// them, from what finds its vias to what makes its route, and last what brings in the label bindings.
+// What a source is made of: its inputs, then its machines. They follow the way of a FEC, from what finds its next hops
+// to what makes its route; last comes what brings in the label bindings, and sets all of it going.
 void LabelSources::lfibGenSourceSetupAlt(Source source) {
   TRACE_HANDLER(source);
   const auto bundle = lfibGenSourceColl_->lfibGenIs(source);
-  labelBindingSetup(source, *bundle->lfibGenConfig());
-  if (source == Source::ldp) grState_->libProducerGrCollIs(source)->tunnelProducerIs(true);
+  const auto& config = bundle->lfibGenConfig();
+  const auto& fecConfigMap = bundle->fecConfigMap();
+  labelBindingSetup(source, *config);
   ctx_->mplsApiStatus->extraForwardingInfoIs(source);
+  if (source != Source::ldp) return;
+
+  const auto grState = grState_->libProducerGrCollIs(source);
+  grState->tunnelProducerIs(true);
+  const NexthopResolver ldp{ctx_->ldpNexthopConfig, ctx_->ldpNexthopStatus, ctx_->nexthopResolverForwardingStatus};
+  const NexthopResolver ldpOverRsvp{ctx_->ldpLdpOverRsvpNexthopConfig, ctx_->ldpLdpOverRsvpNexthopStatus,
+                                    ctx_->ldpOverRsvpNexthopResolverForwardingStatus};
+
+  Kiv::Machines& machines = bundle->machines;
+  machines.run<LdpLfibNexthopSmManager>(fecConfigMap, grState, ldp, ldpOverRsvp, ctx_->scheduler);
+  machines.run<LdpLfibGenConfigSm>(ctx_->ldpStatusColl, config);
+  machines.run<LdpMplsLibSmManager>(ctx_->ldpStatusColl, config, ctx_->ldpCommonLibLabelBindingTable);
 }
 
 // A source that leads from one protocol to another uses the tables that belong to theirs.
