@@ -178,6 +178,7 @@ using ConstEntryRange = Range<Collection<EntryMember<E>>, ShowConstEntry>;
     using Before = V;                                                 \
     static uint32_t id() { return Kiv::attributeId<x##Attr>; }        \
     static auto of(const auto& entity) { return entity.x(); }         \
+    static V at(const auto& holder, K k) { return holder.x(k); }      \
   };                                                                  \
   Kiv::MapRange<K, V> x() const { return Kiv::MapRange<K, V>(x##_); } \
   uint32_t x##s() const { return x##_.size(); }                       \

@@ -54,6 +54,7 @@ class Tree final : public Kiv::Entity {
  public:
   KIV_ENTRIES(Branch, branch)
   KIV_VALUE(Ptr<Branch>, chosen)
+  KIV_MAP(int, Ptr<Branch>, grafted)
   KIV_VALUE(int, height, 3)
 };
 
@@ -228,6 +229,29 @@ TEST(Follow, JoinsEachEntryOfACollectionAndLeavesItWhenItGoes) {
   tree->branch(2)->leafDel(3);
   tree->branchDel(2);
   EXPECT_EQ(log, "");
+}
+
+TEST(Follow, LeavesAnEntityWhenAMapNamesAnotherInItsPlace) {
+  struct Machine final : Kiv::StateMachine {
+    Machine(const Ptr<Tree>& tree, std::string& log) {
+      followEach<Tree::graftedAttr>(tree, [this, &log](int key, const Ptr<Branch>& now, const Ptr<Branch>&) {
+        watch<Branch::leafAttr>(now, [key, &log](int leaf) { log += std::to_string(key * 10 + leaf) + " "; });
+      });
+    }
+    void handleInitialized() override {}
+  };
+  auto tree = Lumo::make<Tree>();
+  auto first = Lumo::make<Branch>(0), second = Lumo::make<Branch>(0);
+  tree->graftedIs(1, first);
+  std::string log;
+  auto machine = Kiv::machine<Machine>(tree, log);
+  first->leafIs(1);
+  tree->graftedIs(1, second);
+  first->leafIs(2);
+  second->leafIs(3);
+  tree->graftedDel(1);
+  second->leafIs(4);
+  EXPECT_EQ(log, "11 13 ");
 }
 
 TEST(Rerun, AReactionThatWakesItselfRunsAgainAfterwards) {

@@ -101,7 +101,8 @@ class StateMachine : public Lumo::Object {
     follower->fire({});
   }
 
-  // The same for each entry of a collection: f(key, now, before) joins one, at once and whenever one comes or goes.
+  // The same for each entry of a collection, or of a map to entities: f(key, now, before) joins one, at once and
+  // whenever one comes or goes.
   template <class Attribute, class E, class F>
   void followEach(const Ptr<E>& holder, F f) {
     if (!holder) return;
