@@ -1,0 +1,50 @@
+#pragma once
+#include <array>
+
+#include "MplsAgent/state/LfibMemtabInput.h"
+#include "platform/mpls/config/Config.h"
+#include "platform/zok/WalkQueue.h"
+
+// From the LFIBs of all label sources to the merged one.
+//
+// Several sources may have a route for the same label. The merged LFIB has the route of the lowest-numbered one. That
+// is found again from the LFIBs as they stand, each time one of them changes at that label.
+//
+// Vias and via sets are numbered for each source and never meet, so those of all sources are in the merged LFIB,
+// whoever wins the labels. They are copied as they are, but for vias that take a label off: what becomes of the
+// packet's TTL and DSCP then is configured for the whole device.
+//
+// A single change is merged in its own notice. A source that comes or goes brings up to a million entries, so these are
+// walked in slices of the event loop, and so are the vias when that configuration changes.
+
+namespace MplsAgent {
+
+class LfibMemtabMergeSm final : public Kiv::StateMachine {
+ public:
+  // Writes `lfib`, and nobody else does.
+  LfibMemtabMergeSm(const Kiv::Ptr<const LfibMemtabInput>& lfibInput, Kiv::Ptr<Mpls::LfibStatus> lfib,
+                    Kiv::Ptr<const Mpls::Config> mplsConfig, Kiv::Ptr<Zok::TaskScheduler> scheduler);
+
+ private:
+  using Source = Mpls::LFib::Source;
+
+  void handleInitialized() override {}
+  void handleLfibSource(Source source, const Kiv::Ptr<const Mpls::LfibStatus>& now);
+  void handleLabelPhpMode();
+  void handleLfibRoute(const Mpls::RouteKey& key);
+  void handleLfibViaSet(Source source, const Mpls::LfibViaSetKey& key);
+  void handleLfibVia(Source source, const Mpls::LfibViaKey& key);
+
+  void withdraw(Source source);
+  static bool isOwn(Source source, Source named);
+  void applyPhpMode(Mpls::LfibMplsVia& via) const;
+
+  const Kiv::Ptr<Mpls::LfibStatus> lfib_;
+  const Kiv::Ptr<const Mpls::Config> mplsConfig_;
+  std::array<Kiv::Ptr<const Mpls::LfibStatus>, static_cast<size_t>(Source::debug) + 1> inputs_;  // by source
+  // Labels without a merged route although sources have one: the lowest-numbered one's names another source.
+  Kiv::Collection<Kiv::SetMember<Mpls::RouteKey>> mismatched_;
+  Zok::WalkQueue walks_;
+};
+
+}  // namespace MplsAgent

@@ -1,0 +1,220 @@
+#include "MplsAgent/merge/LfibMemtabMergeSm.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+#include <set>
+#include <sstream>
+
+#include "platform/kiv/value/Text.h"
+
+namespace MplsAgent {
+namespace {
+
+using Kiv::Ptr;
+using Mpls::LfibStatus;
+using Mpls::LfibViaKey;
+using Mpls::LfibViaType;
+using Mpls::RouteKey;
+using Mpls::TtlMode;
+using Mpls::LFib::Source;
+using Zonet::MplsLabelAction;
+
+constexpr Source kSources[] = {Source::staticMpls, Source::rsvp, Source::ldp, Source::debug};
+
+struct LfibMergeTest : testing::Test {
+  const Ptr<LfibMemtabInput> input = Lumo::make<LfibMemtabInput>("lfibMemtabInput");
+  const Ptr<LfibStatus> merged = Lumo::make<LfibStatus>();
+  const Ptr<Mpls::Config> config = Lumo::make<Mpls::Config>();
+  const Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
+  Ptr<LfibMemtabMergeSm> machine;
+
+  void start() { machine = Kiv::machine<LfibMemtabMergeSm>(input, merged, config, scheduler); }
+  Ptr<LfibStatus> source(Source source) {
+    auto lfib = Lumo::make<LfibStatus>();
+    input->lfibIs(source, lfib);
+    return lfib;
+  }
+  Source sourceOf(uint32_t label) const { return merged->lfibRoute(RouteKey::fromLabel(label)).source; }
+};
+
+Mpls::LfibRoute route(uint32_t label, Source source, Mpls::RouteMetric metric = 1) {
+  return {.routeKey = RouteKey::fromLabel(label), .source = source, .metric = metric};
+}
+
+// A corrupt entry is passed over by every walk of its LFIB, but what has come from it must go.
+TEST_F(LfibMergeTest, NothingStaysOfASourceThatHasGone) {
+  const auto rsvp = source(Source::rsvp), ldp = source(Source::ldp);
+  rsvp->lfibRouteIs(route(100, Source::rsvp));
+  rsvp->viaSetIs(Mpls::LfibViaSet(Mpls::LfibViaSetKey{.id = 1, .source = Source::rsvp}));
+  ldp->lfibRouteIs(route(100, Source::ldp));
+  start();
+  scheduler->runUntilIdle();
+  EXPECT_EQ(sourceOf(100), Source::rsvp);
+  rsvp->lfibRouteControl().corruptIs(RouteKey::fromLabel(100));
+  rsvp->viaSetControl().corruptIs({.id = 1, .source = Source::rsvp});
+  input->lfibDel(Source::rsvp);
+  scheduler->runUntilIdle();
+  EXPECT_EQ(sourceOf(100), Source::ldp);
+  EXPECT_EQ(merged->viaSets(), 0u);
+}
+
+TEST_F(LfibMergeTest, ViasThatTakeTheLabelOffFollowTheConfiguredModes) {
+  struct Case {
+    Source source;
+    MplsLabelAction action;
+    Mpls::LabelPopMode mode;
+    Mpls::LabelPopMode merged;
+    bool flag;
+  };
+  const Mpls::LabelPopMode own{TtlMode::pipe, TtlMode::none};
+  const Mpls::LabelPopMode uniformPipe{TtlMode::uniform, TtlMode::pipe};
+  const Mpls::LabelPopMode pipeUniform{TtlMode::pipe, TtlMode::uniform};
+  for (const bool before : {false, true})
+    for (const Case& c : {Case{Source::ldp, MplsLabelAction::pop, uniformPipe, uniformPipe, true},
+                          Case{Source::ldp, MplsLabelAction::pop, pipeUniform, pipeUniform, false},
+                          Case{Source::ldp, MplsLabelAction::pop, {}, own, before},
+                          Case{Source::ldp, MplsLabelAction::swap, uniformPipe, own, before},
+                          Case{Source::staticMpls, MplsLabelAction::pop, uniformPipe, uniformPipe, before}}) {
+      const LfibViaKey key{c.source, LfibViaType::mpls, 1};
+      const Mpls::LfibMplsVia via{
+          .viaKey = key, .labelAction = c.action, .ttlMode = own.ttlMode, .ttlFlag = before, .dscpMode = own.dscpMode};
+      const auto lfib = source(c.source);
+      lfib->mplsViaIs(via);
+      start();
+      scheduler->runUntilIdle();
+      EXPECT_EQ(merged->mplsVia(key), via);
+      config->labelPhpModeIs(c.mode);
+      scheduler->runUntilIdle();
+      const Mpls::LfibMplsVia now = merged->mplsVia(key);
+      EXPECT_EQ((Mpls::LabelPopMode{now.ttlMode, now.dscpMode}), c.merged);
+      EXPECT_EQ(now.ttlFlag, c.flag);
+      EXPECT_EQ(lfib->mplsVia(key), via);
+      machine = nullptr;
+      merged->mplsViaDelAll();
+      config->labelPhpModeIs({});
+    }
+}
+
+std::string textOf(const auto& value) {
+  std::ostringstream text;
+  text << value;
+  return text.str();
+}
+std::string textOf(const Mpls::LfibViaSet& viaSet) {
+  std::string text = textOf(viaSet.key()) + ":";
+  for (const LfibViaKey& via : viaSet.viaKey()) text += " " + textOf(via);
+  return text;
+}
+
+// What the merged LFIB must hold, written down from the sources' LFIBs as they stand.
+std::set<std::string> expected(const LfibMemtabInput& input) {
+  std::set<std::string> result;
+  std::set<RouteKey> labels;
+  for (unsigned number = 1; number <= 34; ++number) {
+    const Source source = Mpls::LFib::SourceInstance(number);
+    const auto lfib = input.lfib(source);
+    if (!lfib) continue;
+    for (const Mpls::LfibRoute& r : lfib->lfibRoute())
+      if (labels.insert(r.key()).second && r.source == source) result.insert(textOf(r));
+    for (const Mpls::LfibViaSet& viaSet : lfib->viaSet())
+      if (viaSet.key().source == source) result.insert(textOf(viaSet));
+    LfibStatus::viaTables([&]<class Table>() {
+      for (const auto& via : Table::of(*lfib))
+        LfibStatus::viaTable(via.key().viaType, [&]<class Right>() {
+          if (std::is_same_v<Table, Right> && via.key().source == source) result.insert(textOf(via));
+        });
+    });
+  }
+  return result;
+}
+std::set<std::string> contentOf(const LfibStatus& merged) {
+  std::set<std::string> result;
+  for (const auto& r : merged.lfibRoute()) result.insert(textOf(r));
+  for (const auto& viaSet : merged.viaSet()) result.insert(textOf(viaSet));
+  LfibStatus::viaTables([&]<class Table>() {
+    for (const auto& via : Table::of(merged)) result.insert(textOf(via));
+  });
+  return result;
+}
+
+// Copies labels from one source to another as they come and go, from inside the notices.
+struct Stitch final : Kiv::StateMachine {
+  Stitch(const Ptr<const LfibStatus>& from, const Ptr<LfibStatus>& to) {
+    watch<LfibStatus::lfibRouteAttr>(from, [=](const RouteKey& key) {
+      if (from->lfibRouteHas(key))
+        to->lfibRouteIs({.routeKey = key, .source = Source::debug});
+      else
+        to->lfibRouteDel(key);
+    });
+  }
+  void handleInitialized() override {}
+};
+
+TEST_F(LfibMergeTest, HoldsWhatTheSourcesHoldWhateverHappened) {
+  for (uint32_t seed = 0; seed < 200; ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    auto below = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
+    auto anySource = [&] { return kSources[below(std::size(kSources))]; };
+    std::map<Source, Ptr<LfibStatus>> lfibs;
+    for (Source s : kSources) lfibs[s] = source(s);
+    Ptr<Stitch> stitch = Kiv::machine<Stitch>(lfibs[Source::rsvp], lfibs[Source::debug]);
+    scheduler->sliceIs(1 + below(5));
+    start();
+    for (int step = 0; step < 200; ++step) {
+      const Source s = anySource();
+      LfibStatus& lfib = *lfibs[s];
+      const Source named = below(8) ? s : anySource();
+      switch (below(10)) {
+        case 0:
+          if (below(4) == 0) lfibs[s] = source(s);
+          break;
+        case 1:
+          if (below(4) == 0) input->lfibDel(s);
+          break;
+        case 2:
+          input->lfibIs(s, lfibs[s]);
+          break;
+        case 3:
+          scheduler->runNext();
+          break;
+        case 4:
+          lfib.lfibRouteDel(RouteKey::fromLabel(below(8)));
+          break;
+        case 5:
+        case 6:
+          lfib.lfibRouteIs(route(below(8), named, static_cast<Mpls::RouteMetric>(below(3))));
+          break;
+        case 7: {
+          Mpls::LfibViaSet viaSet(Mpls::LfibViaSetKey{.id = 1 + below(4), .source = named});
+          for (uint32_t i = below(4); i > 0; --i) viaSet.viaKeyIs(viaSet.viaKeys(), {s, LfibViaType::mpls, i});
+          if (below(2))
+            lfib.viaSetIs(viaSet);
+          else
+            lfib.viaSetDel(viaSet.key());
+          break;
+        }
+        default: {
+          const LfibViaKey key{named, static_cast<LfibViaType>(below(17)), 1 + below(2)};
+          if (below(8) == 0) lfib.mplsViaIs({.viaKey = key});  // mostly not the table of its type
+          LfibStatus::viaTable(key.viaType, [&]<class Table>() {
+            if (below(2))
+              Table::is(lfib, {.viaKey = key});
+            else
+              Table::del(lfib, key);
+          });
+        }
+      }
+    }
+    scheduler->runUntilIdle();
+    ASSERT_EQ(contentOf(*merged), expected(*input));
+    for (Source s : kSources) input->lfibDel(s);
+    scheduler->runUntilIdle();
+    ASSERT_EQ(contentOf(*merged).size(), 0u);
+    machine = nullptr;
+  }
+}
+
+}  // namespace
+}  // namespace MplsAgent
