@@ -1,0 +1,81 @@
+#pragma once
+#include "MplsAgent/state/FecConfigMap.h"
+#include "MplsAgent/state/LfibGenConfig.h"
+#include "platform/kiv/Kiv.h"
+#include "platform/mpls/config/Config.h"
+#include "platform/zok/WalkQueue.h"
+
+// From label bindings and next hops to one record a FEC, for each label source.
+//
+// The source's local label binding table decides which FECs there are: FecConfigSm makes a FecConfig for each binding
+// and takes it away with it. Others then resolve the FEC's route and write its next hops into viaAllIntf. Each of them
+// wakes FecConfigSm, which
+// - lets it into `via` while MPLS is on at its interface,
+// - looks up the router behind it; these routers are downstreamLsr,
+// - and tells whether one of them has sent a label: downstreamLsrMappingAvail.
+// Peers' bindings come in from the other side, FEC by FEC, and end in mappedLsr; one for a FEC that the source doesn't
+// bind ends at the first look-up. All of it happens inside the change that causes it. It leaves through changeNum, on
+// which the label routes of the FEC are made anew, later and once for all changes until then.
+//
+// Two changes concern many FECs at once, and reach them in slices: that of the router behind a next hop, and that of
+// MPLS on an interface. Until its turn, a FEC stands as before.
+//
+// For LDP, FecForwardingInfoSm and EntropyLabelSm say beside this whether the routers of a FEC take an entropy label.
+// DownstreamMappingAvailSm tells other agents which sources have a label for a FEC.
+
+namespace MplsAgent {
+using Lumo::Ptr;
+
+// The FECs whose routes lead to a next hop.
+class NextHopFecs final : public Kiv::Entity {
+ public:
+  explicit NextHopFecs(const Zonet::IpGenAddr& nextHop) : nextHop_(nextHop) {}
+  KIV_KEY(Zonet::IpGenAddr, nextHop)
+  KIV_SET(Mpls::FwdEqvClass, fec)
+};
+class NextHops final : public Kiv::Entity {
+  KIV_ENTRIES(NextHopFecs, nextHop)
+};
+
+// Keeps the FecConfigs of a label source.
+//
+// Does nothing before config->intfIpToId() is set: until then, records of an earlier run stay as they are. They also
+// stay when the machine ends, and while there is no local label binding table.
+class FecConfigSm final : public Kiv::StateMachine {
+ public:
+  FecConfigSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfigMap,
+              Ptr<const Mpls::RoutingInfo> mplsRoutingInfo, Ptr<Zok::TaskScheduler> scheduler);
+
+ private:
+  using Fec = Mpls::FwdEqvClass;
+
+  void handleInitialized() override;
+  void handleIntfIpToIdTable();
+  void handleAllFecs();
+
+  void handleFecLocal(const Fec& fec);
+  void handleFecLocalLabel(const Fec& fec, const Mpls::MplsDynamicLabelStack& stack);
+  void handleFecAllLocalLabel(const Fec& fec);
+  void handleFecConfig(const Fec& fec);
+  void handleMetricPref(const Fec& fec);
+
+  void handleViaAllIntfForVia(const Fec& fec, const Mpls::FibVia& via);
+  void handleViaAdd(FecConfig& fecConfig, const Mpls::FibVia& via);
+  void handleViaDel(FecConfig& fecConfig, const Mpls::FibVia& via);
+  void handleMplsIntf(Zonet::IntfId intf);
+  void handleLsrIntfIp(const Zonet::IpGenAddr& address);
+  void updateNextHop(const Fec& fec, const Zonet::IpGenAddr& nextHop);
+
+  void handlePeerMplsLabel(const Mpls::RouterId& router, const Fec& fec);
+  void handlePeerTable(const FecConfig& fecConfig);
+  void calcDownstreamLsrMappingAvail(const Fec& fec);
+
+  const Ptr<const LfibGenConfig> config_;
+  const Ptr<FecConfigMap> fecConfigMap_;
+  const Ptr<const Mpls::RoutingInfo> mplsRoutingInfo_;
+  const Ptr<NextHops> nextHops_ = Lumo::make<NextHops>();
+  bool initialized_ = false;
+  Zok::WalkQueue walks_;
+};
+
+}  // namespace MplsAgent

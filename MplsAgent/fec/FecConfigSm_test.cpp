@@ -1,0 +1,289 @@
+#include "MplsAgent/fec/FecConfigSm.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+#include <set>
+
+#include "MplsAgent/fec/DownstreamMappingAvailSm.h"
+#include "MplsAgent/fec/EntropyLabelSm.h"
+#include "MplsAgent/fec/FecForwardingInfoSm.h"
+#include "platform/kiv/value/Text.h"
+
+namespace {
+using namespace MplsAgent;
+using Mpls::FibVia;
+using Mpls::IntfIpToRouterIdMappingTable;
+using Mpls::LabelBindingTable;
+using Mpls::LabelBindingTableColl;
+using Mpls::RouterId;
+using Mpls::LFib::Source;
+using Fec = Mpls::FwdEqvClass;
+using Stack = Mpls::MplsDynamicLabelStack;
+using Zonet::IntfId;
+using Zonet::IpGenAddr;
+
+const Fec kFec(Zonet::IpGenPrefix("10.0.0.1/32"));
+const RouterId kOne{.lblSpaceValue = 1}, kTwo{.lblSpaceValue = 2};
+const FibVia kVia{.nextHop = IpGenAddr("10.0.1.1"), .intf = IntfId("Ethernet1")};
+
+template <class T>
+std::set<T> setOf(const auto& values) {
+  std::set<T> result;
+  for (const T& value : values) result.insert(value);
+  return result;
+}
+
+// What a FecConfig says to whoever makes label routes.
+struct Said {
+  std::set<Stack> labels;
+  std::map<FibVia, RouterId> vias;
+  std::set<RouterId> mapped;
+  bool avail = false;
+  bool operator==(const Said&) const = default;
+  friend void PrintTo(const Said& said, std::ostream* out) {
+    *out << testing::PrintToString(said.labels) << testing::PrintToString(said.vias)
+         << testing::PrintToString(said.mapped) << (said.avail ? "available" : "");
+  }
+
+  explicit Said(const FecConfig& fecConfig)
+      : labels(setOf<Stack>(fecConfig.mplsLs())),
+        mapped(setOf<RouterId>(fecConfig.mappedLsr())),
+        avail(fecConfig.downstreamLsrMappingAvail()) {
+    for (const FibVia& via : fecConfig.via()) vias[via] = fecConfig.viaRouterIdMapping(via);
+  }
+
+  // What it has to say, from the inputs alone.
+  Said(const FecConfig& fecConfig, const LfibGenConfig& config, const Mpls::RoutingInfo& routingInfo) {
+    const Fec& fec = fecConfig.fwdEqvClass();
+    labels = setOf<Stack>(config.localLabelBindingTable()->binding(fec)->mplsLs());
+    for (const auto& table : std::as_const(*config.peerLabelBindingTable()).bindingTable())
+      if (table.bindingHas(fec) && table.binding(fec)->mplsLss()) mapped.insert(table.routerId());
+    for (const FibVia& via : fecConfig.viaAllIntf()) {
+      if (routingInfo.mplsRoutingDisabledIntfHas(via.intf)) continue;
+      vias[via] = config.intfIpToId()->routerIdFromVia(via);
+      avail = avail || mapped.contains(vias[via]);
+    }
+  }
+};
+
+// Makes label routes of a source as others do: looks at a FEC again only when its change number has moved.
+struct Reader final : Kiv::StateMachine {
+  explicit Reader(const Ptr<const FecConfigMap>& m) : map(m) {
+    const auto look = [this](const Fec& fec) { waiting.insert(fec); };
+    watch<FecConfigMap::fecConfigAttr>(map, look);
+    watch<FecConfigMap::fecConfigAttr, FecConfig::changeNumAttr>(map, look);
+  }
+  void handleInitialized() override {
+    for (const FecConfig& fecConfig : map->fecConfig()) waiting.insert(fecConfig.fwdEqvClass());
+  }
+  const std::map<Fec, Said>& read() {
+    for (const Fec& fec : std::exchange(waiting, {})) {
+      seen.erase(fec);
+      if (const auto fecConfig = map->fecConfig(fec)) seen.emplace(fec, *fecConfig);
+    }
+    return seen;
+  }
+  const Ptr<const FecConfigMap> map;
+  std::set<Fec> waiting;
+  std::map<Fec, Said> seen;
+};
+
+// Two label sources with the same peers, as the agent sets them up.
+struct World {
+  World() {
+    for (Source source : {Source::ldp, Source::bgpLuToLdp}) switchOn(source);
+    availability = Kiv::machine<DownstreamMappingAvailSm>(sources, published);
+  }
+
+  void switchOn(Source source) {
+    const auto bundle = sources->lfibGenIs(source);
+    bundle->lfibGenConfig()->localLabelBindingTableIs(Lumo::make<LabelBindingTable>());
+    bundle->lfibGenConfig()->peerLabelBindingTableIs(peers);
+    bundle->lfibGenConfig()->intfIpToIdIs(routers);
+    startMachines(source);
+    readers[source] = Kiv::machine<Reader>(bundle->fecConfigMap());
+  }
+  void switchOff(Source source) {
+    sources->lfibGenDel(source);
+    fecConfigSm.erase(source);
+  }
+  void startMachines(Source source) {
+    const auto bundle = sources->lfibGen(source);
+    if (!bundle) return;
+    if (source == Source::ldp) {
+      const auto peersOfLdp = bundle->lfibGenConfig()->peerLabelBindingTable();
+      forwardingInfoSm = Kiv::machine<FecForwardingInfoSm>(bundle->fecConfigMap(), forwardingInfo);
+      entropyLabelSm = Kiv::machine<EntropyLabelSm>(bundle->fecConfigMap(), peersOfLdp, forwardingInfo);
+    }
+    fecConfigSm[source] =
+        Kiv::machine<FecConfigSm>(bundle->lfibGenConfig(), bundle->fecConfigMap(), routingInfo, scheduler);
+  }
+
+  Ptr<LfibGenConfig> config(Source source = Source::ldp) const { return sources->lfibGen(source)->lfibGenConfig(); }
+  Ptr<FecConfig> fecConfig(const Fec& fec = kFec) const {
+    return sources->lfibGen(Source::ldp)->fecConfigMap()->fecConfig(fec);
+  }
+
+  Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
+  Ptr<LabelBindingTableColl> peers = Lumo::make<LabelBindingTableColl>();
+  Ptr<IntfIpToRouterIdMappingTable> routers = Lumo::make<IntfIpToRouterIdMappingTable>();
+  Ptr<Mpls::RoutingInfo> routingInfo = Lumo::make<Mpls::RoutingInfo>();
+  Ptr<LfibGenSourceColl> sources = Lumo::make<LfibGenSourceColl>("");
+  Ptr<Mpls::ExtraForwardingInfo> forwardingInfo = Lumo::make<Mpls::ExtraForwardingInfo>(Source::ldp);
+  Ptr<Mpls::DownstreamMappingSourceColl> published = Lumo::make<Mpls::DownstreamMappingSourceColl>();
+
+  std::map<Source, Ptr<FecConfigSm>> fecConfigSm;
+  std::map<Source, Ptr<Reader>> readers;
+  Ptr<FecForwardingInfoSm> forwardingInfoSm;
+  Ptr<EntropyLabelSm> entropyLabelSm;
+  Ptr<DownstreamMappingAvailSm> availability;
+};
+
+// Changes anything that the machines read.
+class Changes {
+ public:
+  Changes(World& w, uint32_t seed) : world_(w), random_(seed) {}
+  uint32_t upTo(uint32_t n) { return random_() % n; }
+
+  void change() {
+    const Source source = upTo(3) ? Source::ldp : Source::bgpLuToLdp;
+    const auto bundle = world_.sources->lfibGen(source);
+    if (!bundle) return world_.switchOn(source);
+    const auto config = bundle->lfibGenConfig();
+    const auto local = config->localLabelBindingTable();
+    const auto peers = config->peerLabelBindingTable();
+    const auto routers = config->intfIpToId();
+    const Fec fec(Zonet::IpGenPrefix("10.0.0." + std::to_string(upTo(4)) + "/32"));
+    const FibVia via{.nextHop = IpGenAddr("10.0.1." + std::to_string(upTo(3))),
+                     .intf = IntfId(upTo(2) ? "Ethernet1" : "Ethernet2")};
+    const RouterId router{.lblSpaceValue = uint16_t(1 + upTo(3))};
+    const Stack stack{100 + upTo(2)};
+    const auto fecConfig = bundle->fecConfigMap()->fecConfig(fec);
+    const auto peer = peers->bindingTable(router);
+    const auto binding = peer ? peer->binding(fec) : nullptr;
+
+    const uint32_t what = upTo(190);
+    if (what < 30) return local->bindingIs(fec)->mplsLsIs(stack);
+    if (what < 40) return void(local->bindingHas(fec) && local->binding(fec)->mplsLsDel(stack));
+    if (what < 50) return void(local->bindingDel(fec));
+    if (what < 80) return peers->bindingTableIs(router)->bindingIs(fec)->mplsLsIs(stack);
+    if (what < 87) return void(binding && binding->mplsLsDel(stack));
+    if (what < 94) return void(binding && peer->bindingDel(fec));
+    if (what < 96) return void(peers->bindingTableDel(router));
+    if (what < 106) return binding ? binding->useEntropyLabelIs(upTo(2)) : void();
+    if (what < 120) return routers->intfIpToIdIs(via.nextHop, router);
+    if (what < 125) return void(routers->intfIpToIdDel(via.nextHop));
+    if (what < 128) return routers->fibViaToIdIs(via, router);
+    if (what < 131) return void(routers->fibViaToIdDel(via));
+    if (what < 135) return world_.routingInfo->mplsRoutingDisabledIntfIs(via.intf);
+    if (what < 140) return void(world_.routingInfo->mplsRoutingDisabledIntfDel(via.intf));
+    if (what < 170) return fecConfig ? fecConfig->viaAllIntfIs(via) : void();
+    if (what < 180) return void(fecConfig && fecConfig->viaAllIntfDel(via));
+    return fecConfig ? fecConfig->metricPrefIs({.metric = upTo(3)}) : void();
+  }
+
+  void changeInNotice() {
+    if (depth_ == 3 || upTo(4)) return;
+    ++depth_;
+    change();
+    --depth_;
+  }
+
+ private:
+  World& world_;
+  std::mt19937 random_;
+  int depth_ = 0;
+};
+
+// Makes changes inside the notices of others.
+struct Agitator final : Kiv::StateMachine {
+  Agitator(const World& w, Changes& c) : world(w), changes(c) {}
+  void handleInitialized() override {
+    followEach<LfibGenSourceColl::lfibGenAttr>(world.sources, [this](Source, auto& now, auto&) {
+      if (!now) return;
+      using Map = FecConfigMap;
+      using Table = LabelBindingTable;
+      const auto act = [this](auto&...) { changes.changeInNotice(); };
+      const auto config = now->lfibGenConfig();
+      watch<Map::fecConfigAttr>(now->fecConfigMap(), act);
+      watch<Map::fecConfigAttr, FecConfig::changeNumAttr>(now->fecConfigMap(), act);
+      watch<Map::fecConfigAttr, FecConfig::viaAllIntfAttr>(now->fecConfigMap(), act);
+      watch<Map::fecConfigAttr, FecConfig::downstreamLsrAttr>(now->fecConfigMap(), act);
+      watch<Map::fecConfigAttr, FecConfig::mappedLsrAttr>(now->fecConfigMap(), act);
+      watch<Table::bindingAttr>(config->localLabelBindingTable(), act);
+      watch<LabelBindingTableColl::bindingTableAttr>(config->peerLabelBindingTable(), act);
+      watch<LabelBindingTableColl::bindingTableAttr, Table::bindingAttr>(config->peerLabelBindingTable(), act);
+      watch<IntfIpToRouterIdMappingTable::intfIpToIdAttr>(config->intfIpToId(), act);
+    });
+  }
+  const World& world;
+  Changes& changes;
+};
+
+// Compares all that the machines have written with what follows from the inputs.
+void expectRight(const World& world) {
+  std::map<Fec, std::set<Source>> mappings;
+  for (const LfibGenSource& bundle : std::as_const(*world.sources).lfibGen()) {
+    SCOPED_TRACE(bundle.source());
+    const LfibGenConfig& config = *bundle.lfibGenConfig();
+    std::map<Fec, Said> expected;
+    std::map<Fec, bool> entropyLabel;
+    for (const auto& binding : std::as_const(*config.localLabelBindingTable()).binding()) {
+      const Fec& fec = binding.fec();
+      const auto fecConfig = bundle.fecConfigMap()->fecConfig(fec);
+      ASSERT_TRUE(fecConfig) << fec;
+      const Said& said = expected.emplace(fec, Said(*fecConfig, config, *world.routingInfo)).first->second;
+      if (said.avail) mappings[fec].insert(bundle.source());
+      entropyLabel[fec] = said.avail;
+      for (const auto& [via, router] : said.vias)
+        if (said.mapped.contains(router) &&
+            !config.peerLabelBindingTable()->bindingTable(router)->binding(fec)->useEntropyLabel())
+          entropyLabel[fec] = false;
+    }
+    EXPECT_EQ(bundle.fecConfigMap()->fecConfigs(), expected.size());
+    EXPECT_EQ(world.readers.at(bundle.source())->read(), expected);
+    if (bundle.source() != Source::ldp) continue;
+    std::map<Fec, bool> published;
+    for (const auto& entry : world.forwardingInfo->fecForwardingInfo()) published[entry.fec()] = entry.downstreamElc();
+    EXPECT_EQ(published, entropyLabel);
+  }
+  std::map<Fec, std::set<Source>> published;
+  for (const auto& entry : world.published->dsMappingSource()) published[entry.fec()] = setOf<Source>(entry.source());
+  EXPECT_EQ(published, mappings);
+}
+
+TEST(FecConfigSm, EveryRecordFollowsFromTheInputsAfterAnyChanges) {
+  const char* given = std::getenv("SEED");
+  const uint32_t seed = given ? std::stoul(given) : std::random_device()();
+  SCOPED_TRACE(seed);
+  World world;
+  world.scheduler->sliceIs(1);
+  Changes changes(world, seed);
+  Ptr<Agitator> agitators[2];
+  for (int round = 0; round < 10'000; ++round) {
+    SCOPED_TRACE(round);
+    const Source source = changes.upTo(2) ? Source::ldp : Source::bgpLuToLdp;
+    switch (changes.upTo(100)) {
+      case 0:  // its turn is now the last
+        agitators[changes.upTo(2)] = Kiv::machine<Agitator>(world, changes);
+        break;
+      case 1:
+        world.startMachines(source);
+        break;
+      case 2:
+        world.switchOff(source);
+        break;
+      default:
+        changes.change();
+    }
+    world.scheduler->runNext();
+    if (changes.upTo(4)) continue;
+    world.scheduler->runUntilIdle();
+    expectRight(world);
+    if (HasFailure()) return;
+  }
+}
+
+}  // namespace
