@@ -16,6 +16,10 @@ Host::Host()
     : corestore_(Lumo::make<Kiv::EntityManager>("Corestore", "host")),
       sharedMemory_(Lumo::make<Kiv::EntityManager>("Memtab", "host")) {}
 
+Host::~Host() {
+  for (auto& [name, place] : agents_) place.agent = nullptr;
+}
+
 bool Host::load(const std::string& library) {
   if (dlopen(library.c_str(), RTLD_NOW)) return true;
   Lumo::report("can't load library " + library + ": " + dlerror());

@@ -23,12 +23,13 @@
 namespace AgentBase {
 
 // Whatever can't be done leaves a line that names the library, the type or the agent, and changes nothing else. Agents
-// that still run when the host ends, end cleanly.
+// that still run when the host ends, end cleanly, in the order of their names.
 class Host {
  public:
   Host();
   Host(const Host&) = delete;
   Host& operator=(const Host&) = delete;
+  ~Host();
 
   bool load(const std::string& library);
 

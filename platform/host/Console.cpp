@@ -1,0 +1,36 @@
+#include "platform/host/Console.h"
+
+#include <sstream>
+
+#include "platform/lumo/Report.h"
+
+namespace AgentBase {
+
+std::string execute(Host& host, const std::string& line) {
+  std::istringstream words(line);
+  std::string verb, first, second;
+  words >> verb >> first >> second;
+
+  if (verb == "load")
+    host.load(first);
+  else if (verb == "start")
+    host.start(first, second);
+  else if (verb == "stop")
+    host.stop(first);
+  else if (verb == "restart")
+    host.stop(first) && host.start(first);
+  else if (verb == "crash")
+    host.crash(first);
+  else if (verb == "switchover")
+    host.switchover();
+  else if (verb == "send") {
+    std::string command;
+    words.get();  // the blank before it
+    std::getline(words, command);
+    return host.command(first, second, command);
+  } else if (!verb.empty())
+    Lumo::report("unknown line \"" + line + "\": it begins with load, start, stop, restart, crash, switchover or send");
+  return "";
+}
+
+}  // namespace AgentBase

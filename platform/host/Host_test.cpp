@@ -1,0 +1,158 @@
+#include "platform/host/Host.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "platform/lumo/Report.h"
+#include "platform/mpls/config/Config.h"
+#include "platform/protocols/LdpStatusColl.h"
+
+namespace {
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+
+std::string library(const std::string& agent) { return BIN_DIR "/libhost_test_" + agent + ".so"; }
+constexpr char kInfoPath[] = "routing/mpls/routingInfo/status";
+
+class HostTest : public testing::Test {
+ protected:
+  Lumo::ReportedLines errors_;
+  AgentBase::Host host_;
+};
+
+TEST_F(HostTest, AgentsMeetThroughTheStoresWhoeverComesFirstOrComesBack) {
+  ASSERT_TRUE(host_.load(library("MplsAgent")));
+  ASSERT_TRUE(host_.start("Mpls", "HostTest::MplsAgent"));
+  const auto info = host_.corestore()->entity<Mpls::RoutingInfo>(kInfoPath);
+  ASSERT_TRUE(info);
+  const auto changes = [&] { return host_.command("Mpls", "Cli", "changes heard"); };
+  EXPECT_EQ(changes(), "changes heard: 1");
+  EXPECT_FALSE(info->mplsRouting());
+
+  ASSERT_TRUE(host_.load(library("LdpAgent")));
+  ASSERT_TRUE(host_.start("Ldp", "HostTest::LdpAgent"));
+  EXPECT_TRUE(info->mplsRouting());
+  host_.scheduler()->runFor(59.9);
+  EXPECT_FALSE(info->entropyLabelPop());
+  host_.scheduler()->runFor(0.1);
+  EXPECT_TRUE(info->entropyLabelPop());
+  EXPECT_EQ(changes(), "changes heard: 3");
+
+  // What a crashed agent has published stays, and is its own again. Its timers are gone.
+  ASSERT_TRUE(host_.crash("Ldp"));
+  host_.scheduler()->runFor(100);
+  ASSERT_TRUE(host_.start("Ldp"));
+  host_.scheduler()->runFor(100);
+  EXPECT_EQ(changes(), "changes heard: 3");
+  EXPECT_THAT(errors_.take(), IsEmpty());
+
+  // A second writer neither changes it nor, at its end, withdraws it.
+  ASSERT_TRUE(host_.start("Ldp2", "HostTest::LdpAgent"));
+  EXPECT_THAT(errors_.take(), ElementsAre("Corestore: agent Ldp2 can't mount mpls/ldp/ldpStatusColl as "
+                                          "Ldp::LdpStatusColl: agent Ldp writes it"));
+  host_.scheduler()->runFor(100);
+  ASSERT_TRUE(host_.stop("Ldp2"));
+  EXPECT_EQ(changes(), "changes heard: 3");
+
+  ASSERT_TRUE(host_.stop("Ldp"));
+  EXPECT_FALSE(info->mplsRouting());
+  EXPECT_THAT(host_.driver()->takeCommands(),
+              ElementsAre("mpls_enable 0", "mpls_enable 1", "mpls_enable 1", "mpls_enable 0"));
+  EXPECT_THAT(errors_.take(), IsEmpty());
+}
+
+TEST_F(HostTest, WhatCantBeDoneIsNamedAndDisturbsNothing) {
+  const auto refuses = [&](bool done, const std::string& error) {
+    EXPECT_FALSE(done);
+    EXPECT_THAT(errors_.take(), ElementsAre(HasSubstr(error)));
+  };
+  ASSERT_TRUE(host_.load(library("MplsAgent")));
+  // The path of one of the agent's outputs holds another type: the agent does the rest.
+  host_.corestore()->mount<Kiv::Dir>(kInfoPath, Kiv::Access::read);
+  refuses(!host_.start("Mpls", "HostTest::MplsAgent"),
+          std::string("agent Mpls can't mount ") + kInfoPath + " as Mpls::RoutingInfo: it holds a Kiv::Dir");
+
+  refuses(host_.load("libNowhere.so"), "can't load library libNowhere.so");
+  refuses(host_.start("Ldp"), "can't start agent Ldp: it needs a type");
+  refuses(host_.start("Ldp", "Ldp::Agent"), "can't start agent Ldp: no loaded library has the type Ldp::Agent");
+  refuses(host_.start("Ldp", "Kiv::Dir"), "agent Ldp: Kiv::Dir is no agent");
+  refuses(host_.start("Mpls"), "agent Mpls: it runs already");
+  refuses(host_.stop("Ldp"), "agent Ldp does not run");
+  refuses(host_.crash("Ldp"), "agent Ldp does not run");
+  refuses(!host_.command("Mpls", "Web", "changes").empty(),
+          "agent Mpls has no command callback Web, only: Cli (debug)");
+
+  host_.corestore()->entity<Ldp::LdpStatusColl>("mpls/ldp/ldpStatusColl")->grStatusIs("red");
+  EXPECT_EQ(host_.command("Mpls", "Cli", "changes"), "changes: 2");
+}
+
+// The program itself, as a process of its own.
+class Agenthost {
+ public:
+  explicit Agenthost(std::vector<std::string> arguments) {
+    int input[2], output[2];
+    EXPECT_EQ(pipe(input) | pipe(output), 0);
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, input[0], STDIN_FILENO);
+    for (int fd : {STDOUT_FILENO, STDERR_FILENO}) posix_spawn_file_actions_adddup2(&actions, output[1], fd);
+    for (int fd : {input[0], input[1], output[0], output[1]}) posix_spawn_file_actions_addclose(&actions, fd);
+    std::string program = BIN_DIR "/agenthost";
+    std::vector<char*> argv = {program.data()};
+    for (auto& argument : arguments) argv.push_back(argument.data());
+    argv.push_back(nullptr);
+    EXPECT_EQ(posix_spawn(&process_, program.c_str(), &actions, nullptr, argv.data(), environ), 0);
+    posix_spawn_file_actions_destroy(&actions);
+    close(input[0]), close(output[1]);
+    input_ = input[1];
+    output_ = fdopen(output[0], "r");
+  }
+  ~Agenthost() { fclose(output_); }
+
+  void say(const std::string& lines) { EXPECT_EQ(write(input_, lines.data(), lines.size()), ssize_t(lines.size())); }
+  void endInput() { close(input_); }
+  // Waits for the next line; empty at the end of the process.
+  std::string hear() {
+    std::string line;
+    for (int c; (c = getc(output_)) != EOF && c != '\n';) line += static_cast<char>(c);
+    return line;
+  }
+  void signal(int number) { kill(process_, number); }
+  int exitStatus() {
+    int status = 0;
+    waitpid(process_, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+
+ private:
+  pid_t process_ = 0;
+  int input_;
+  FILE* output_;
+};
+
+TEST(Agenthost, DoesWhatItsLinesSayUntilASignalEndsItCleanly) {
+  for (const int signal : {SIGTERM, SIGINT}) {
+    Agenthost host({"load " + library("MplsAgent"), "start Mpls HostTest::MplsAgent", "load " + library("LdpAgent"),
+                    "start Ldp HostTest::LdpAgent"});
+    EXPECT_EQ(host.hear(), "driver: mpls_enable 0");
+    EXPECT_EQ(host.hear(), "driver: mpls_enable 1");
+    host.say("crash Ldp\nstart Ldp\nsend Mpls Cli  heard\nrest");
+    EXPECT_EQ(host.hear(), " heard: 2");
+    host.say("art Ldp\n");
+    EXPECT_EQ(host.hear(), "driver: mpls_enable 0");
+    EXPECT_EQ(host.hear(), "driver: mpls_enable 1");
+    host.say("\nsing");
+    host.endInput();
+    EXPECT_THAT(host.hear(), HasSubstr("unknown line \"sing\""));
+    host.signal(signal);
+    EXPECT_EQ(host.hear(), "driver: mpls_enable 0");  // LDP withdraws what it has published
+    EXPECT_EQ(host.hear(), "");
+    EXPECT_EQ(host.exitStatus(), 0);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,105 @@
+#include <sys/select.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+
+#include "platform/host/Console.h"
+
+// agenthost [LINE...]: runs agents until SIGTERM or SIGINT comes, and ends them cleanly then. Its arguments, and what
+// it reads from standard input, are lines as Console.h has them:
+//
+//   agenthost "load bin/libMplsAgent.so" "start Mpls MplsAgent::Agent"
+//
+// Answers and the commands to the forwarding driver go to standard output, errors to standard error.
+namespace {
+using Kiv::Seconds;
+
+constexpr Seconds kSlice = 0.01;  // for which a task may keep the loop to itself
+
+volatile std::sig_atomic_t stopped = 0;
+
+// Signals come in only while the loop waits for input; this is the mask for that time.
+sigset_t catchSignals() {
+  sigset_t signals, whileWaiting;
+  sigemptyset(&signals);
+  struct sigaction action = {};
+  action.sa_handler = [](int) { stopped = 1; };
+  for (const int signal : {SIGTERM, SIGINT}) {
+    sigaddset(&signals, signal);
+    sigaction(signal, &action, nullptr);
+  }
+  sigprocmask(SIG_BLOCK, &signals, &whileWaiting);
+  for (const int signal : {SIGTERM, SIGINT}) sigdelset(&whileWaiting, signal);
+  return whileWaiting;
+}
+
+Seconds realTime() {
+  return std::chrono::duration<Seconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+class Input {
+ public:
+  // Waits for that long at most. Calls f with each line that has come.
+  template <class F>
+  void wait(Seconds time, F f) {
+    time = std::clamp(time, 0.0, 3600.0);
+    const timespec limit = {static_cast<time_t>(time), static_cast<long>((time - static_cast<time_t>(time)) * 1e9)};
+    fd_set readable;
+    FD_ZERO(&readable);
+    if (open_) FD_SET(STDIN_FILENO, &readable);
+    if (pselect(open_ ? 1 : 0, &readable, nullptr, nullptr, &limit, &whileWaiting_) <= 0) return;
+
+    char text[4096];
+    const ssize_t size = read(STDIN_FILENO, text, sizeof(text));
+    open_ = size > 0;
+    text_.append(open_ ? std::string_view(text, size) : "\n");  // the last line may lack its end
+    for (size_t end; (end = text_.find('\n')) != text_.npos; text_.erase(0, end + 1)) f(text_.substr(0, end));
+  }
+
+ private:
+  const sigset_t whileWaiting_ = catchSignals();
+  bool open_ = true;
+  std::string text_;
+};
+
+void print(const std::string& answer) {
+  if (answer.empty()) return;
+  std::fputs(answer.c_str(), stdout);
+  if (answer.back() != '\n') std::putchar('\n');
+}
+
+void printCommands(Zok::IoctlDrvFab& driver) {
+  for (const auto& command : driver.takeCommands()) print("driver: " + command);
+}
+
+void run(AgentBase::Host& host, Input& input) {
+  Zok::TaskScheduler& scheduler = *host.scheduler();
+  while (!stopped) {
+    scheduler.currentTimeIs(realTime());
+    const bool busy = scheduler.runNext();
+    printCommands(*host.driver());
+    input.wait(busy ? 0 : scheduler.nextDue() - realTime(),
+               [&](const std::string& line) { print(execute(host, line)); });
+  }
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  Input input;
+  Lumo::Ptr<Zok::IoctlDrvFab> driver;
+  {
+    AgentBase::Host host;
+    driver = host.driver();
+    host.scheduler()->sliceTimeIs(kSlice);
+    host.scheduler()->currentTimeIs(realTime());
+    for (int i = 1; i < count; ++i) print(execute(host, arguments[i]));
+    run(host, input);
+  }
+  printCommands(*driver);
+  return 0;
+}
