@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/fib/FibGenForwardingStatus.h"
 #include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
 
@@ -10,6 +11,8 @@ class LfibGenConfig final : public Kiv::Entity {
   KIV_VALUE(Kiv::Ptr<Mpls::LabelBindingTableColl>, peerLabelBindingTable)
   // Once set, it is replaced but never taken away.
   KIV_VALUE(Kiv::Ptr<Mpls::IntfIpToRouterIdMappingTable>, intfIpToId)
+  // The adjacencies of the FIB, where the next hops come from there.
+  KIV_VALUE(Kiv::Ptr<const Memtab::FibGen::ForwardingStatus>, forwardingGenStatus)
   KIV_VALUE(bool, optimizeMplsTunnels, true)
   KIV_VALUE(bool, enableLfibOptimizations, true)
   KIV_VALUE(bool, entropyLabel)

@@ -1,0 +1,109 @@
+#include "MplsAgent/lfibgen/LabelConflicts.h"
+
+#include "platform/kiv/system/Log.h"
+#include "platform/lumo/Assert.h"
+#include "platform/trace/Trace.h"
+
+namespace MplsAgent {
+
+TRACE_MODULE("LfibGenSm");
+
+static constexpr Kiv::Seconds kConflictLogDelay = 2;
+
+static constexpr Kiv::LogHandle kLabelConflict{
+    "ROUTING_MPLS_LIB_LABEL_CONFLICT", Kiv::LogSeverity::error,
+    "MPLS LIB for %s uses the same input label for distinct FECs",
+    "One or more input labels are being used by a given label distribution protocol (e.g. ISIS-SR, LDP), for distinct "
+    "FECs.  While this situation may occur transiently during reconfiguration, it should not persist.",
+    "To solve this issue, inspect the LIB for the specified protocol using show mpls <protocol> bindings.  This will "
+    "indicate that the same input label (or local binding) is used for more than one FEC.  It is likely due to a "
+    "misconfiguration in the network, and that will need to be resolved."};
+
+static constexpr Kiv::LogHandle kLabelConflictResolved{
+    "ROUTING_MPLS_LIB_LABEL_CONFLICT_RESOLVED", Kiv::LogSeverity::error,
+    "MPLS LIB for %s no longer uses the same input label for distinct FECs",
+    "One or more input labels were being used by a given label distribution protocol (e.g. ISIS-SR, LDP), for distinct "
+    "FECs, but the conflict has now been resolved.",
+    Kiv::NoActionRequired};
+
+static std::string_view displayName(Mpls::LFib::Source source) {
+  using enum Mpls::LFib::Source;
+  switch (source) {
+    case rsvp:
+    case rsvpAlternate:
+      return "RSVP";
+    case ldp:
+      return "LDP";
+    case mldp:
+      return "Mldp";
+    case isisSrToBgpLu:
+      return "ISIS-SR to BGP LU";
+    case isisSrV4Prefix:
+      return "ISIS-SR IPv4";
+    case isisSrV6Prefix:
+      return "ISIS-SR IPv6";
+    case isisSrToLdp:
+      return "ISIS-SR to LDP";
+    case isisProxySegment:
+      return "ISIS-SR Proxy segment";
+    case ldpToIsisSr:
+      return "LDP to ISIS-SR";
+    case ospfSrV4Prefix:
+      return "Ospf-SR IPv4";
+    case ospfSrToLdp:
+      return "Ospf-SR to LDP";
+    case ospfProxySegment:
+      return "Ospf-SR Proxy segment";
+    case ldpToOspfSr:
+      return "LDP to Ospf-SR";
+    case bgpLu:
+      return "BGP LU";
+    case bgpLuToLdp:
+      return "BGP LU to LDP";
+    case ldpToBgpLu:
+      return "LDP to BGP LU";
+    case bgpLuToIsisSr:
+      return "BGP LU to ISIS-SR";
+    case bgpLinkState:
+      return "BGP Link State";
+    default:
+      Lumo::fatal("Invalid LFIB source for LfibGenSm");
+  }
+}
+
+LabelConflicts::LabelConflicts(Kiv::StateMachine* owner, Mpls::LFib::Source source,
+                               Lumo::Ptr<Zok::TaskScheduler> scheduler, std::function<bool()> isSettled)
+    : source_(source),
+      isSettled_(std::move(isSettled)),
+      conflictLogTimer_(owner, std::move(scheduler), "LfibGenConflictLog", [this] { handleConflictLogTimer(); }) {}
+
+void LabelConflicts::conflictFecIs(Zonet::MplsLabel label, const Fec& fec) {
+  if (!conflictFec_.insert({label, fec}).second) return;
+  TRACE_DECISION("conflicting FECs: {}", conflictFec_.size());
+  if (!persistentConflict_ && !conflictLogTimer_.taskScheduled())
+    conflictLogTimer_.scheduleTaskDelay(kConflictLogDelay);
+}
+
+void LabelConflicts::conflictFecDel(Zonet::MplsLabel label, const Fec& fec) {
+  if (conflictFec_.empty() || !conflictFec_.erase({label, fec})) return;
+  TRACE_DECISION("conflicting FECs: {}", conflictFec_.size());
+  if (!conflictFec_.empty()) return;
+  conflictLogTimer_.stopTimerTask();
+  persistentConflictIs(false);
+}
+
+void LabelConflicts::handleConflictLogTimer() {
+  TRACE_HANDLER("conflicting FECs: {}", conflictFec_.size());
+  if (isSettled_())
+    persistentConflictIs(true);
+  else
+    conflictLogTimer_.scheduleTaskDelay(kConflictLogDelay);
+}
+
+void LabelConflicts::persistentConflictIs(bool persistent) {
+  if (persistent == persistentConflict_) return;
+  persistentConflict_ = persistent;
+  Kiv::log(persistent ? kLabelConflict : kLabelConflictResolved, displayName(source_));
+}
+
+}  // namespace MplsAgent

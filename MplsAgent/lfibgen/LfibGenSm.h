@@ -1,0 +1,96 @@
+#pragma once
+#include "MplsAgent/lfibgen/FecTunnels.h"
+#include "MplsAgent/lfibgen/FecVias.h"
+#include "MplsAgent/lfibgen/LabelConflicts.h"
+#include "MplsAgent/lfibgen/OrderedTimeFecColl.h"
+#include "MplsAgent/state/FecConfigMap.h"
+#include "MplsAgent/state/LfibGenConfig.h"
+#include "platform/mpls/status/ApiStatus.h"
+#include "platform/mpls/status/LibProducerGrState.h"
+#include "platform/mpls/writer/LfibWriter.h"
+#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/zok/ReviewQueue.h"
+
+// From one record a FEC to the LFIB of a label source.
+//
+// A change arrives as a step of a FecConfig's changeNum, or as another label of a router behind the FEC, and does
+// nothing but put the FEC into a queue. A task takes FEC after FEC out, reads everything anew (computeLfibForFec) and
+// hands whole routes to the writer, one for each label that this router gives out for the FEC. A FEC leaves the LFIB
+// - at once when its binding, its next hops or their labels go;
+// - 5 s later when nobody knows the routers behind its next hops any more: they often come back.
+//
+// A label belongs to the FEC that its route in the LFIB names. Another FEC that claims it waits in LabelConflicts, and
+// is reviewed as soon as the label is free.
+//
+// Sources whose paths others may route over also have FecTunnels: LdpTunnels for LDP. Nothing else here knows which
+// protocol it works for, but for what a source is allowed to do (see the top of LfibGenSm.cpp).
+
+namespace MplsAgent {
+using Kiv::Ptr;
+
+// Makes the label routes of one label source.
+//
+// It may find routes of an earlier generator in the LFIB, and leaves its own there when it ends.
+class LfibGenSm final : public Kiv::StateMachine {
+ public:
+  // Without tunnels, the source publishes none; without grState, nobody asks how far it is.
+  LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<const FecConfigMap> fecConfigMap,
+            Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo,
+            Ptr<const Routing::Hardware::Status> routingHwStatus, Ptr<Zok::TaskScheduler> scheduler,
+            Ptr<Mpls::LfibWriter> lfibWriter, Ptr<FecTunnels> tunnels, Ptr<Mpls::LibProducerGrState> libGrState);
+
+ private:
+  using Fec = Mpls::FwdEqvClass;
+  using InLabels = Kiv::SmallSet<Zonet::MplsLabel, 2>;
+
+  void handleInitialized() override;
+  void handleAdopted();
+  void handlePeerLabel(const Mpls::RouterId& router, const Fec& fec);
+
+  void scheduleRouteReview(const Fec& fec);
+  void scheduleAllRoutes();
+  void handleDueDeletions();
+  bool allDone() const;
+  void maybeUpdateBacklogEmpty();
+
+  void computeLfibForFec(const Fec& fec);
+  bool allowLfibForFec(const Fec& fec) const;
+  void addOrRemoveLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels);
+  void addLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias);
+  void computeUnOptimizedLfibRoute(const FecConfig& fecConfig, Zonet::MplsLabel inLabel, const Mpls::ViaSet& viaSet,
+                                   bool ucmp);
+  void computeOptimizedLfibRoute(const FecConfig& fecConfig, Zonet::MplsLabel inLabel, Zonet::MplsLabelAction action);
+  void computeLfibForPopAndLookupRoute(const Fec& fec, const InLabels& inLabels);
+  void processRouteDelayedDelete(const Fec& fec, const InLabels& inLabels);
+  void removeLfibForFec(const Fec& fec, const InLabels& inLabels);
+
+  Mpls::LfibIpLookupVia ipLookupVia(const Fec& fec) const;
+  bool isExternalFecSupported() const;
+  bool isUcmpEligibleFec(const FecConfig& fecConfig) const;
+  bool takesEntropyLabel(const Fec& fec) const;
+
+  static InLabels inLabelsOf(const FecConfig::LabelStacks& stacks);
+  bool addOwnerMappings(const Fec& fec, Zonet::MplsLabel label);
+  void removeRoute(const Fec& fec, Zonet::MplsLabel label);
+  void formerLabelsIs(const Fec& fec, const FecConfig::LabelStacks& stacks);
+
+  const Ptr<const LfibGenConfig> config_;
+  const Ptr<const FecConfigMap> fecConfigMap_;
+  const Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo_;
+  const Ptr<const Routing::Hardware::Status> routingHwStatus_;
+  const Ptr<Mpls::LfibWriter> lfibWriter_;
+  const Ptr<FecTunnels> tunnels_;
+  const Ptr<Mpls::LibProducerGrState> libGrState_;
+  const Mpls::LFib::Source source_;
+
+  bool initialized_ = false;
+  // Labels that a FEC had since its last review. The LFIB may still hold routes for them.
+  Kiv::Collection<Kiv::MapMember<Fec, InLabels>> formerLabels_;
+  OrderedTimeFecColl routeDelayedDelete_;
+  Zok::TimerTask deletionTimer_;
+  LabelConflicts conflicts_;
+  Zok::WalkQueue walks_;
+  Zok::ReviewQueue<Fec> routeReview_;
+};
+
+}  // namespace MplsAgent

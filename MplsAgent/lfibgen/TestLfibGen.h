@@ -1,0 +1,95 @@
+#pragma once
+#include <map>
+#include <numeric>
+#include <set>
+#include <sstream>
+#include <string>
+
+#include "MplsAgent/lfibgen/LdpTunnels.h"
+#include "MplsAgent/lfibgen/LfibGenSm.h"
+#include "platform/kiv/value/Text.h"
+
+namespace MplsAgent {
+
+// For tests: a generator of label routes with all that it works on.
+struct TestLfibGen {
+  using Fec = Mpls::FwdEqvClass;
+  using Source = Mpls::LFib::Source;
+
+  explicit TestLfibGen(Source source = Source::ldp) {
+    fecConfigMap->sourceIs(source);
+    config->localLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTable>());
+    config->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
+  }
+
+  void start() {
+    if (fecConfigMap->source() == Source::ldp) tunnels = Kiv::machine<LdpTunnels>(tunnelTable, scheduler);
+    generator = Kiv::machine<LfibGenSm>(config, fecConfigMap, forwardingInfo, hardware, scheduler,
+                                        Mpls::lfibWriterFactory(lfib), tunnels, grState);
+  }
+  void crash() {
+    Kiv::abandon(std::exchange(generator, nullptr));
+    Kiv::abandon(std::exchange(tunnels, nullptr));
+  }
+
+  static Mpls::RouterId router(uint8_t number) { return {.rtrIdValue = {number, number, number, number}}; }
+  static Mpls::FibVia via(int number) {
+    return {.nextHop = Zonet::IpGenAddr("10.0.1." + std::to_string(number)),
+            .intf = Zonet::IntfId("Ethernet" + std::to_string(number))};
+  }
+
+  // What FecConfigSm does for a FEC: its labels, one via to one router, and whether that takes a label.
+  Ptr<FecConfig> fecIs(const Fec& fec, const FecConfig::LabelStacks& labels, int number = 1) {
+    const auto fecConfig = fecConfigMap->fecConfigIs(fec);
+    fecConfig->mplsLsIs(labels);
+    fecConfig->viaIs(via(number), router(number));
+    fecConfig->downstreamLsrMappingAvailIs(true);
+    fecConfig->changeNumInc(1);
+    return fecConfig;
+  }
+  void peerLabelIs(uint8_t number, const Fec& fec, const Mpls::MplsDynamicLabelStack& stack) {
+    const auto binding = config->peerLabelBindingTable()->bindingTableIs(router(number))->bindingIs(fec);
+    binding->mplsLsDelAll();
+    binding->mplsLsIs(stack);
+  }
+
+  // The label routes in readable form, by label: "10.0.0.1/32: 10.0.1.1 Ethernet1 swap 201".
+  std::map<uint32_t, std::string> routes() const {
+    std::map<uint32_t, std::string> result;
+    for (const Mpls::LfibRoute& route : lfib->lfibRoute()) {
+      const auto viaSet = lfib->viaSet(route.viaSetKey);
+      std::string text = route.fec.stringValue() + ":" + textOf(viaSet.viaKey());
+      if (viaSet.backupViaKeys()) text += " or" + textOf(viaSet.backupViaKey());
+      result[route.routeKey.topLabel().value()] = text;
+    }
+    return result;
+  }
+
+  const Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
+  const Ptr<LfibGenConfig> config = Lumo::make<LfibGenConfig>();
+  const Ptr<FecConfigMap> fecConfigMap = Lumo::make<FecConfigMap>();
+  const Ptr<Mpls::ExtraForwardingInfo> forwardingInfo = Lumo::make<Mpls::ExtraForwardingInfo>(Source::ldp);
+  const Ptr<Routing::Hardware::Status> hardware = Lumo::make<Routing::Hardware::Status>();
+  const Ptr<Mpls::LibProducerGrState> grState = Lumo::make<Mpls::LibProducerGrState>(Source::ldp);
+  const Ptr<Tunnel::TunnelTable::LdpTunnelTable> tunnelTable = Lumo::make<Tunnel::TunnelTable::LdpTunnelTable>();
+  Ptr<Mpls::LfibStatus> lfib = Lumo::make<Mpls::LfibStatus>();
+  Ptr<FecTunnels> tunnels;
+  Ptr<LfibGenSm> generator;
+
+ private:
+  std::string textOf(std::span<const Mpls::LfibViaKey> vias) const {
+    std::set<std::string> texts;
+    for (const Mpls::LfibViaKey& key : vias) {
+      std::ostringstream text;
+      if (const auto mpls = lfib->mplsViaFind(key))
+        text << " " << mpls->nextHop << " " << mpls->intf << " " << mpls->labelAction << " " << mpls->labelStack;
+      if (const auto lookup = lfib->ipLookupViaFind(key)) text << " lookup " << lookup->payloadType;
+      if (const auto extFec = lfib->extFecViaFind(key))
+        text << " adjacency " << extFec->fecId.value << " " << extFec->labelAction;
+      texts.insert(text.str());
+    }
+    return std::accumulate(texts.begin(), texts.end(), std::string());
+  }
+};
+
+}  // namespace MplsAgent
