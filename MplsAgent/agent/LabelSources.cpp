@@ -2,6 +2,9 @@
 
 #include <optional>
 
+#include "MplsAgent/fec/EntropyLabelSm.h"
+#include "MplsAgent/fec/FecConfigSm.h"
+#include "MplsAgent/fec/FecForwardingInfoSm.h"
 #include "MplsAgent/sources/LdpLfibGenConfigSm.h"
 #include "MplsAgent/sources/LdpLfibNexthopSmManager.h"
 #include "MplsAgent/sources/LdpMplsLibSmManager.h"
@@ -133,7 +136,7 @@ void LabelSources::lfibGenSourceSetupAlt(Source source) {
   const auto& config = bundle->lfibGenConfig();
   const auto& fecConfigMap = bundle->fecConfigMap();
   labelBindingSetup(source, *config);
-  ctx_->mplsApiStatus->extraForwardingInfoIs(source);
+  const auto forwardingInfo = ctx_->mplsApiStatus->extraForwardingInfoIs(source);
   if (source != Source::ldp) return;
 
   const auto grState = grState_->libProducerGrCollIs(source);
@@ -144,6 +147,9 @@ void LabelSources::lfibGenSourceSetupAlt(Source source) {
 
   Kiv::Machines& machines = bundle->machines;
   machines.run<LdpLfibNexthopSmManager>(fecConfigMap, grState, ldp, ldpOverRsvp, ctx_->scheduler);
+  machines.run<FecForwardingInfoSm>(fecConfigMap, forwardingInfo);
+  machines.run<EntropyLabelSm>(fecConfigMap, config->peerLabelBindingTable(), forwardingInfo);
+  machines.run<FecConfigSm>(config, fecConfigMap, ctx_->mplsRoutingInfo, ctx_->scheduler);
   machines.run<LdpLfibGenConfigSm>(ctx_->ldpStatusColl, config);
   machines.run<LdpMplsLibSmManager>(ctx_->ldpStatusColl, config, ctx_->ldpCommonLibLabelBindingTable);
 }

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "MplsAgent/agent/RoutingConfigReactor.h"
+#include "MplsAgent/fec/DownstreamMappingAvailSm.h"
 #include "MplsAgent/staticconfig/MplsGlobalConfigSm.h"
 #include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
@@ -37,6 +38,7 @@ void MplsAgentRoot::handleInitialized() {
   handleMplsRouting();
   handleNexthopResolutionAllowDefaultRoute();
   computeProtocolStatus();
+  machines_.run<DownstreamMappingAvailSm>(lfibGenSourceColl(), ctx_->mplsApiStatus->dsMappingSourceColl());
   machines_.run<MplsGlobalConfigSm>(ctx_->mplsConfig, ctx_->hwCapability, ctx_->mplsRoutingInfo);
   machines_.run<RoutingConfigReactor>(ctx_->routingConfig, ctx_->routing6Config, lfibIpLookupStatus_);
 }
