@@ -1,0 +1,61 @@
+#pragma once
+#include "platform/kiv/Relation.h"
+#include "platform/mpls/lfib/LfibKeys.h"
+#include "platform/mpls/types/RouteKey.h"
+
+// Which output LFIBs the entries of the merged LFIB belong to. Each output is a split.
+//
+// All records of splits are read alike, whatever else they hold: keyHas({viaKey, split}) tells whether the via belongs
+// to the split, and keyAttr of each via that enters or leaves one. There are as many as routes, via sets and vias
+// together, so none has an object of its own.
+
+namespace MplsAgent {
+
+KIV_ENUM(LfibSplitType, uint8_t, unknownLfib, decap, transit, pseudowire, evpnEthernetSegmentFilter)
+
+inline constexpr LfibSplitType lfibSplitTypes[] = {LfibSplitType::decap, LfibSplitType::transit,
+                                                   LfibSplitType::pseudowire, LfibSplitType::evpnEthernetSegmentFilter};
+
+// An entry in a split. The splits of one entry have one hash, so they are found side by side.
+
+struct ViaSetKeyLfibSplitPair {
+  Mpls::LfibViaSetKey viaSetKey;
+  LfibSplitType lfibSplit = LfibSplitType::unknownLfib;
+  KIV_FIELDS(MplsAgent::ViaSetKeyLfibSplitPair, viaSetKey, lfibSplit)
+  const Mpls::LfibViaSetKey& key() const { return viaSetKey; }
+  size_t hash() const { return viaSetKey.hash(); }
+};
+
+struct RouteKeyLfibSplitPair {
+  Mpls::RouteKey routeKey;
+  LfibSplitType lfibSplit = LfibSplitType::unknownLfib;
+  KIV_FIELDS(MplsAgent::RouteKeyLfibSplitPair, routeKey, lfibSplit)
+  const Mpls::RouteKey& key() const { return routeKey; }
+  size_t hash() const { return routeKey.hash(); }
+};
+
+struct ViaKeyLfibSplitPair {
+  Mpls::LfibViaKey viaKey;
+  LfibSplitType lfibSplit = LfibSplitType::unknownLfib;
+  KIV_FIELDS(MplsAgent::ViaKeyLfibSplitPair, viaKey, lfibSplit)
+  const Mpls::LfibViaKey& key() const { return viaKey; }
+  size_t hash() const { return viaKey.hash(); }
+};
+
+// The routes that lead to each via set, and the vias of each.
+using LfibViaSetKeyRouteKeyInfoColl = Kiv::Relation<Mpls::LfibViaSetKey, Mpls::RouteKey>;
+using LfibViaSetKeyViaKeyInfoColl = Kiv::Relation<Mpls::LfibViaSetKey, Mpls::LfibViaKey>;
+
+// The split of each via set.
+class LfibViaSetKeyLfibSplitInfoColl final : public Kiv::Entity {
+ public:
+  explicit LfibViaSetKeyLfibSplitInfoColl(std::string name) : name_(std::move(name)) {}
+  KIV_KEY(std::string, name)
+  KIV_SET(ViaSetKeyLfibSplitPair, key)
+};
+
+// The splits of each route and of each via, with the via sets that put it there.
+using LfibRouteKeyLfibSplitInfoColl = Kiv::Relation<RouteKeyLfibSplitPair, Mpls::LfibViaSetKey>;
+using LfibViaKeyLfibSplitInfoColl = Kiv::Relation<ViaKeyLfibSplitPair, Mpls::LfibViaSetKey>;
+
+}  // namespace MplsAgent
