@@ -130,7 +130,7 @@ void tell(AgentBase::Host& host) {
 }  // namespace
 
 int main(int, char** arguments) {
-  const auto folder = std::filesystem::absolute(arguments[0]).parent_path();
+  const auto folder = std::filesystem::canonical(arguments[0]).parent_path();
   setenv("RINGLOGDIR", folder.c_str(), 0);
   AgentBase::Host host;
   if (!host.load(folder / "libMplsAgent.so") || !host.start("Mpls", "MplsAgent::Agent")) return 1;

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "MplsAgent/agent/TraceFile.h"
+#include "platform/fib/FecModeSm.h"
 #include "platform/kiv/TypeRegistry.h"
 #include "platform/trace/Trace.h"
 
@@ -47,6 +48,10 @@ void Agent::doInit() {
 
 void Agent::doMountsComplete() {
   TRACE_HANDLER();
+  const auto fecModeStatus = Lumo::make<Memtab::Fib::FecModeStatus>();
+  fecModeSms_.run<Ira::FecModeSm>(ctx_->l3Config, fecModeStatus);
+  fecModeSms_.run<Ira::FecModeRestartSm>(fecModeStatus);
+
   const bool switchover = startupRecord()->state() != ::Agent::StartupState::settled &&
                           startupRecord()->startMode() == ::Agent::StartupMode::switchover;
   ssoGracefulRestart_ = switchover && !ctx_->startupStatus->gracefulRestartDisabled();

@@ -7,6 +7,7 @@
 
 #include "platform/host/Host.h"
 #include "platform/kiv/TypeRegistry.h"
+#include "platform/kiv/system/Log.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
 
@@ -106,6 +107,22 @@ TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
     EXPECT_EQ(status.lfibMemtabInput()->lfibs(), inputs.size());
     for (Source source : inputs) EXPECT_TRUE(status.lfibMemtabInput()->lfib(source)) << source;
   }
+}
+
+TEST_F(AgentTest, WithdrawsWhatItPublishedBeforeACrashForASourceThatIsOffNow) {
+  config->mplsRoutingIs(true);
+  ldp->grStatusIs(kDefaultVrf);
+  start();
+  const auto tunnels = ctx().ldpTunnelTable;
+  const auto requests = ctx().ldpNexthopConfig;
+  tunnels->entryIs({.tunnelId = {1}});
+  EXPECT_TRUE(requests->vrfHas(kDefaultVrf));
+  host.crash("Mpls");
+  EXPECT_TRUE(requests->vrfHas(kDefaultVrf));
+  ldp->grStatusDel(kDefaultVrf);
+  start();
+  EXPECT_EQ(tunnels->entrys(), 0u);
+  EXPECT_FALSE(requests->vrfHas(kDefaultVrf));
 }
 
 TEST_F(AgentTest, ASourceBetweenTwoProtocolsUsesTheTablesOfBoth) {
@@ -346,6 +363,13 @@ TEST(AgentMountTest, ReadsTheFibWhereItIsPublished) {
       EXPECT_EQ(ctx.forwarding6Status, at("forwarding6"));
       EXPECT_EQ(static_cast<bool>(ctx.forwardingGenStatus), oneTable);
       EXPECT_EQ(static_cast<bool>(ctx.forwardingStatus), !oneTable);
+
+      Lumo::ReportedLines lines;
+      host.corestore()
+          ->entity<L3::Config>("l3/config")
+          ->fecModeIs(mode == L3::FecMode::unified ? L3::FecMode::separate : L3::FecMode::unified);
+      EXPECT_THAT(lines.take(), ElementsAre(HasSubstr("Restart the agent")));
+      Kiv::logPauses();
     }
   }
 }

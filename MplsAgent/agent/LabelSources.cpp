@@ -119,13 +119,18 @@ void LabelSources::switchOn(Source source) {
   if (bindingsOf(source)) lfibGenSourceSetupAlt(source);
 }
 
-// An earlier run may have left its word on FECs of a source that is off now.
+// What the agent published for the source goes as well, even when an earlier run did it, which crashed.
 void LabelSources::switchOff(Source source) {
   ctx_->status->lfibCollDel(source);
   ctx_->status->lfibMemtabInput()->lfibDel(source);
   lfibGenSourceColl_->lfibGenDel(source);
   ctx_->mplsApiStatus->extraForwardingInfoDel(source);
   grState_->libProducerGrCollDel(source);
+  if (source == Source::ldp) {
+    ctx_->ldpTunnelTable->entryDelAll();
+    ctx_->ldpNexthopConfig->vrfDelAll();
+    ctx_->ldpLdpOverRsvpNexthopConfig->vrfDelAll();
+  }
 }
 
 // What a source is made of: its inputs, then its machines. They follow the way of a FEC, from what finds its next hops
