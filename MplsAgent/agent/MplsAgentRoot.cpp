@@ -4,6 +4,7 @@
 
 #include "MplsAgent/agent/RoutingConfigReactor.h"
 #include "MplsAgent/fec/DownstreamMappingAvailSm.h"
+#include "MplsAgent/merge/LfibMemtabMergeSm.h"
 #include "MplsAgent/staticconfig/MplsGlobalConfigSm.h"
 #include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
@@ -34,10 +35,14 @@ MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracef
 // they hear of every entry: the split of the merged LFIB, the merge, the label sources. The others follow.
 void MplsAgentRoot::handleInitialized() {
   TRACE_HANDLER();
+  machines_.run<LfibMemtabMergeSm>(ctx_->status->lfibMemtabInput(), mergedMemtabLfib_, ctx_->mplsConfig,
+                                   ctx_->scheduler);
+
   ctx_->agentRuntimeStatus->agentEnabledIs(true);
   handleMplsRouting();
   handleNexthopResolutionAllowDefaultRoute();
   computeProtocolStatus();
+
   machines_.run<DownstreamMappingAvailSm>(lfibGenSourceColl(), ctx_->mplsApiStatus->dsMappingSourceColl());
   machines_.run<MplsGlobalConfigSm>(ctx_->mplsConfig, ctx_->hwCapability, ctx_->mplsRoutingInfo);
   machines_.run<RoutingConfigReactor>(ctx_->routingConfig, ctx_->routing6Config, lfibIpLookupStatus_);

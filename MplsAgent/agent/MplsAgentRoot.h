@@ -40,6 +40,7 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   const Kiv::Ptr<const RootContext> ctx_;
   const Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper_;
   const Kiv::Ptr<MplsGrState> grState_ = Lumo::make<MplsGrState>();
+  const Kiv::Ptr<Mpls::LfibStatus> mergedMemtabLfib_ = Lumo::make<Mpls::LfibStatus>();
   const Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_ = Lumo::make<Mpls::LfibIpLookupStatus>();
   Zok::TimerTask runnabilityTask_;
   LabelSources labelSources_;
