@@ -10,6 +10,7 @@
 #include "platform/kiv/system/Log.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
+#include "platform/mpls/writer/LfibViaIndexAllocator.h"
 
 namespace AgentTest {
 
@@ -123,6 +124,23 @@ TEST_F(AgentTest, WithdrawsWhatItPublishedBeforeACrashForASourceThatIsOffNow) {
   start();
   EXPECT_EQ(tunnels->entrys(), 0u);
   EXPECT_FALSE(requests->vrfHas(kDefaultVrf));
+}
+
+TEST_F(AgentTest, ASourceNeverGivesTwoViasOneNumber) {
+  const auto transit = host.sharedMemory()->mount<Mpls::LfibStatus>("mpls/transitLfib", Kiv::Access::read);
+  transit->viaSetIs(Mpls::LfibViaSet({.id = 7, .source = Source::ldp}));
+  transit->extFecViaIs({.viaKey = {Source::ldp, Mpls::LfibViaType::extFec, 9}});
+  transit->mplsViaIs({.viaKey = {Source::rsvp, Mpls::LfibViaType::mpls, 20}});
+  config->mplsRoutingIs(true);
+  start();
+  for (uint32_t round = 1; round <= 3; ++round) {
+    ldp->grStatusIs(kDefaultVrf);
+    const auto allocator =
+        Mpls::lfibViaIndexAllocatorFactory(Source::ldp, ctx().status->lfibColl(Source::ldp)->memtabLfib());
+    EXPECT_EQ(allocator->getViaSetKey(Mpls::LfibViaSetType::unicast).id, 7 + round);
+    EXPECT_EQ(allocator->getViaKey(Mpls::LfibViaType::mpls).index, 9 + round);
+    ldp->grStatusDel(kDefaultVrf);
+  }
 }
 
 TEST_F(AgentTest, ASourceBetweenTwoProtocolsUsesTheTablesOfBoth) {

@@ -93,7 +93,8 @@ LabelSources::LabelSources(Kiv::Ptr<const RootContext> context, Kiv::Ptr<MplsGrS
       lfibsOfOtherAgents_{{Source::ribInjection, ctx_->gribiLfib},    {Source::bgpL2Evpn, ctx_->bgpL2EvpnLfib},
                           {Source::bgpL3Vpn, ctx_->bgpL3VpnLfib},     {Source::rsvp, ctx_->rsvpLfib},
                           {Source::rsvpAlternate, ctx_->rsvpAltLfib}, {Source::mldp, ctx_->mldpLfib},
-                          {Source::pseudowire, ctx_->pwLfibInput}} {}
+                          {Source::pseudowire, ctx_->pwLfibInput}},
+      lfibNumbers_{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib, ctx_->evpnEthernetSegmentFilterLfib} {}
 
 // A source that leads from one protocol to another has a higher number than theirs, and finds their bundles in place.
 void LabelSources::lfibGenSourceSetup(const ProtocolStatus& protocols) {
@@ -114,6 +115,7 @@ void LabelSources::lfibGenSourceSetup(const ProtocolStatus& protocols) {
 
 void LabelSources::switchOn(Source source) {
   const auto instance = ctx_->status->lfibCollIs(source);
+  lfibNumbers_.handleLfibBegin(source, instance->memtabLfib());
   const auto other = lfibsOfOtherAgents_.find(source);
   ctx_->status->lfibMemtabInput()->lfibIs(source,
                                           other == lfibsOfOtherAgents_.end() ? instance->memtabLfib() : other->second);
@@ -123,9 +125,11 @@ void LabelSources::switchOn(Source source) {
 
 // What the agent published for the source goes as well, even when an earlier run did it, which crashed.
 void LabelSources::switchOff(Source source) {
-  ctx_->status->lfibCollDel(source);
-  ctx_->status->lfibMemtabInput()->lfibDel(source);
-  lfibGenSourceColl_->lfibGenDel(source);
+  if (const auto instance = ctx_->status->lfibCollDel(source)) {
+    ctx_->status->lfibMemtabInput()->lfibDel(source);
+    lfibGenSourceColl_->lfibGenDel(source);
+    lfibNumbers_.handleLfibEnd(source, instance->memtabLfib());
+  }
   ctx_->mplsApiStatus->extraForwardingInfoDel(source);
   grState_->libProducerGrCollDel(source);
   if (source == Source::ldp) {

@@ -1,6 +1,7 @@
 #pragma once
 #include <map>
 
+#include "MplsAgent/agent/LfibNumbers.h"
 #include "MplsAgent/agent/RootContext.h"
 #include "MplsAgent/state/LfibGenSource.h"
 #include "MplsAgent/state/MplsGrState.h"
@@ -45,6 +46,7 @@ class LabelSources {
   const Kiv::Ptr<const RootContext> ctx_;
   const Kiv::Ptr<MplsGrState> grState_;
   const std::map<Source, Kiv::Ptr<const Mpls::LfibStatus>> lfibsOfOtherAgents_;
+  LfibNumbers lfibNumbers_;
   const Kiv::Ptr<LfibGenSourceColl> lfibGenSourceColl_ = Lumo::make<LfibGenSourceColl>("lfibGenSourceColl");
 };
 

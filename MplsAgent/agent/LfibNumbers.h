@@ -1,0 +1,28 @@
+#pragma once
+#include <initializer_list>
+#include <map>
+
+#include "platform/mpls/lfib/LfibStatus.h"
+
+namespace MplsAgent {
+
+// Sees to it that no label source gives two vias, or two via sets, one number. When the LFIB of a source ends, or is
+// lost in a crash, its entries are still in other LFIBs for a while. So the next one of the source goes on after them.
+class LfibNumbers {
+ public:
+  using Source = Mpls::LFib::Source;
+
+  // The outputs hold what an earlier run has left.
+  explicit LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outputs);
+
+  void handleLfibBegin(Source source, const Kiv::Ptr<Mpls::LfibStatus>& lfib) const;
+  void handleLfibEnd(Source source, const Kiv::Ptr<Mpls::LfibStatus>& lfib);
+
+ private:
+  struct Last {
+    uint32_t via = 0, viaSet = 0;
+  };
+  std::map<Source, Last> last_;
+};
+
+}  // namespace MplsAgent
