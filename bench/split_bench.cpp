@@ -51,7 +51,7 @@ struct Machine {
   void add(uint32_t i) {
     const auto key = viaSetKey(i);
     for (uint32_t place : {0, 1}) vias->linkIs(key, viaKey(i, place));
-    splits->keyIs({key, LfibSplitType::transit});
+    splits->lfibSplitIs(key, LfibSplitType::transit);
   }
   size_t links() const { return output->links().size(); }
 };

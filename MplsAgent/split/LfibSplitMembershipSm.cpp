@@ -2,9 +2,66 @@
 
 namespace MplsAgent {
 
+template <class Children, class Splits, class Output>
+LfibSplitMembershipSm<Children, Splits, Output>::LfibSplitMembershipSm(Ptr<const Children> children,
+                                                                       Ptr<const Splits> splits, Ptr<Output> output,
+                                                                       Ptr<Zok::TaskScheduler> scheduler)
+    : children_(std::move(children)),
+      splits_(std::move(splits)),
+      output_(std::move(output)),
+      largeFamilies_(this, std::move(scheduler), traceModule.name()) {
+  watch<typename Children::linkAttr>(children_, [this](const auto& link) { handleChild(link.key, link.value); });
+  watch<typename Splits::keyAttr>(splits_, [this](const auto& pair) { handleLfibSplit(pair.key(), pair.lfibSplit); });
+}
+
+// Prunes what an earlier run left, then adds what is missing.
+template <class Children, class Splits, class Output>
+void LfibSplitMembershipSm<Children, Splits, Output>::handleInitialized() {
+  TRACE_HANDLER();
+  for (const auto& [pair, parent] : output_->links()) processLink(parent, pair.key(), pair.lfibSplit);
+  for (const auto& [parent, child] : children_->links()) handleChild(parent, child);
+}
+
+// Looks at the recorded splits too: one may have left the parent before its notice comes here.
+template <class Children, class Splits, class Output>
+void LfibSplitMembershipSm<Children, Splits, Output>::handleChild(const Parent& parent, const Child& child) {
+  TRACE_HANDLER(parent, child);
+  for (LfibSplitType split : lfibSplitTypes)
+    if (splits_->keyHas({parent, split}) || output_->linkHas({child, split}, parent)) processLink(parent, child, split);
+}
+
+template <class Children, class Splits, class Output>
+void LfibSplitMembershipSm<Children, Splits, Output>::handleLfibSplit(const Parent& parent, LfibSplitType split) {
+  TRACE_HANDLER(parent, split);
+  const auto children = children_->values(parent);
+  if (children.size() > kAtOnce)
+    largeFamilies_.add(children, [=, this](const Child& child) { processLink(parent, child, split); });
+  else
+    for (const Child& child : children) processLink(parent, child, split);
+}
+
+// Derives one link again from the inputs as they stand.
+template <class Children, class Splits, class Output>
+void LfibSplitMembershipSm<Children, Splits, Output>::processLink(const Parent& parent, const Child& child,
+                                                                  LfibSplitType split) {
+  TRACE_HANDLER(parent, child, split);
+  if (children_->linkHas(parent, child) && splits_->keyHas({parent, split})) {
+    TRACE_DECISION("Add");
+    output_->linkIs({child, split}, parent);
+  } else {
+    TRACE_DECISION("Delete");
+    output_->linkDel({child, split}, parent);
+  }
+}
+
 template <>
 Trace::Module RouteKeyLfibSplitSm::traceModule("RouteKeyLfibSplitSm", Trace::HandlerName::brief);
 template <>
 Trace::Module ViaKeyLfibSplitSm::traceModule("ViaKeyLfibSplitSm", Trace::HandlerName::brief);
+
+template class LfibSplitMembershipSm<LfibViaSetKeyRouteKeyInfoColl, LfibViaSetKeyLfibSplitInfoColl,
+                                     LfibRouteKeyLfibSplitInfoColl>;
+template class LfibSplitMembershipSm<LfibViaSetKeyViaKeyInfoColl, LfibViaSetKeyLfibSplitInfoColl,
+                                     LfibViaKeyLfibSplitInfoColl>;
 
 }  // namespace MplsAgent

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "MplsAgent/split/Seeds.h"
+#include "MplsAgent/split/RandomTest.h"
 #include "platform/kiv/Kiv.h"
 
 namespace MplsAgent {
@@ -62,7 +62,7 @@ TEST(ViaKeyLfibSplitSm, AnyHistoryEndsAsAFreshStart) {
       ++depth;
       const LfibViaSetKey set = viaSet(random() % 6);
       const LfibViaKey member = via(random() % 12);
-      const auto split = static_cast<LfibSplitType>(1 + random() % 4);
+      const auto split = static_cast<LfibSplitType>(random() % 5);
       switch (random() % 6) {
         case 0:
         case 1:
@@ -74,12 +74,8 @@ TEST(ViaKeyLfibSplitSm, AnyHistoryEndsAsAFreshStart) {
         case 3:
           for (const LfibViaKey& each : world.vias->values(set)) world.vias->linkDel(set, each);
           break;
-        case 4:
-          world.splits->keyIs({set, split});
-          break;
-        case 5:
-          world.splits->keyDel({set, split});
-          break;
+        default:
+          world.splits->lfibSplitIs(set, split);
       }
       --depth;
     };
@@ -110,16 +106,16 @@ TEST(ViaKeyLfibSplitSm, AViaIsInASplitWhileOneOfItsViaSetsIs) {
   world.vias->linkIs(viaSet(1), via(7));
   world.vias->linkIs(viaSet(2), via(7));
   EXPECT_EQ(world.output->keys(), 0u);
-  world.splits->keyIs({viaSet(1), transit});
-  world.splits->keyIs({viaSet(2), transit});
-  world.splits->keyDel({viaSet(1), transit});
+  world.splits->lfibSplitIs(viaSet(1), transit);
+  world.splits->lfibSplitIs(viaSet(2), transit);
+  world.splits->lfibSplitIs(viaSet(1), unknownLfib);
   EXPECT_TRUE(world.in(7, transit));
-  world.splits->keyIs({viaSet(1), decap});
+  world.splits->lfibSplitIs(viaSet(1), decap);
   EXPECT_TRUE(world.in(7, transit) && world.in(7, decap));
   world.vias->linkDel(viaSet(2), via(7));
   EXPECT_FALSE(world.in(7, transit));
   machine = nullptr;
-  world.splits->keyDel({viaSet(1), decap});
+  world.splits->lfibSplitIs(viaSet(1), unknownLfib);
   EXPECT_TRUE(world.in(7, decap));  // until the next machine comes
   machine = world.machine();
   EXPECT_FALSE(world.in(7, decap));
@@ -130,12 +126,11 @@ TEST(ViaKeyLfibSplitSm, ALargeFamilyFollowsInSlices) {
   world.scheduler->sliceIs(1500);
   auto machine = world.machine();
   for (uint32_t i = 0; i < 4000; ++i) world.vias->linkIs(viaSet(1), via(i));
-  world.splits->keyIs({viaSet(1), transit});
+  world.splits->lfibSplitIs(viaSet(1), transit);
   EXPECT_EQ(world.output->keys(), 0u);
   EXPECT_TRUE(world.scheduler->runNext());
   EXPECT_EQ(world.output->keys(), 1500u);
-  world.splits->keyDel({viaSet(1), transit});
-  world.splits->keyIs({viaSet(1), decap});
+  world.splits->lfibSplitIs(viaSet(1), decap);
   world.scheduler->runUntilIdle();
   EXPECT_EQ(world.output->keys(), 4000u);
   EXPECT_TRUE(world.in(3999, decap));

@@ -1,7 +1,6 @@
 #pragma once
 #include "platform/kiv/Relation.h"
-#include "platform/mpls/lfib/LfibKeys.h"
-#include "platform/mpls/types/RouteKey.h"
+#include "platform/mpls/lfib/LfibStatus.h"
 
 // Which output LFIBs the entries of the merged LFIB belong to. Each output is a split.
 //
@@ -46,16 +45,55 @@ struct ViaKeyLfibSplitPair {
 using LfibViaSetKeyRouteKeyInfoColl = Kiv::Relation<Mpls::LfibViaSetKey, Mpls::RouteKey>;
 using LfibViaSetKeyViaKeyInfoColl = Kiv::Relation<Mpls::LfibViaSetKey, Mpls::LfibViaKey>;
 
-// The split of each via set.
+// The one split of each via set.
 class LfibViaSetKeyLfibSplitInfoColl final : public Kiv::Entity {
  public:
+  struct keyAttr {
+    using Key = ViaSetKeyLfibSplitPair;
+    using Before = void;
+    static uint32_t id() { return Kiv::attributeId<keyAttr>; }
+  };
+
   explicit LfibViaSetKeyLfibSplitInfoColl(std::string name) : name_(std::move(name)) {}
+
+  uint32_t keys() const { return splits_.size(); }
+  bool keyHas(const ViaSetKeyLfibSplitPair& pair) const {
+    const Member* member = splits_.find(pair.viaSetKey);
+    return member && member->value == pair.lfibSplit;
+  }
+  auto viaSetKey() const { return Kiv::Range<Kiv::Collection<Member>, Kiv::ShowKey>(splits_); }
+  // `unknownLfib` takes the via set out of its split.
+  void lfibSplitIs(const Mpls::LfibViaSetKey& viaSetKey, LfibSplitType lfibSplit);
+
+ private:
+  using Member = Kiv::MapMember<Mpls::LfibViaSetKey, LfibSplitType>;
+  Kiv::Collection<Member> splits_;
+
   KIV_KEY(std::string, name)
-  KIV_SET(ViaSetKeyLfibSplitPair, key)
 };
 
 // The splits of each route and of each via, with the via sets that put it there.
 using LfibRouteKeyLfibSplitInfoColl = Kiv::Relation<RouteKeyLfibSplitPair, Mpls::LfibViaSetKey>;
 using LfibViaKeyLfibSplitInfoColl = Kiv::Relation<ViaKeyLfibSplitPair, Mpls::LfibViaSetKey>;
+
+// Whether what an earlier run of the agent has left in the outputs may go, for each kind of entry. It never ends.
+class LfibSplitCleanup final : public Kiv::Entity {
+ public:
+  explicit LfibSplitCleanup(std::string name) : name_(std::move(name)) {}
+
+  KIV_KEY(std::string, name)
+  KIV_VALUE(bool, cleanRoutes)
+  KIV_VALUE(bool, cleanViaSets)
+  KIV_VALUE(bool, cleanVias)
+  KIV_VALUE(bool, cleanDot1qVlan)
+};
+
+// The LFIB of each split, from which the hardware is programmed.
+struct LfibOutput {
+  Kiv::Ptr<Mpls::LfibStatus> decapLfib, transitLfib, pseudowireLfib, evpnEthernetSegmentFilterLfib;
+
+  // Null when the split has none.
+  Kiv::Ptr<Mpls::LfibStatus> lfib(LfibSplitType split) const;
+};
 
 }  // namespace MplsAgent

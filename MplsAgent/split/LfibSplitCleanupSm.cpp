@@ -1,0 +1,34 @@
+#include "MplsAgent/split/LfibSplitCleanupSm.h"
+
+#include "platform/trace/Trace.h"
+
+namespace MplsAgent {
+
+TRACE_MODULE("LfibSplitCleanupSm", Trace::HandlerName::brief);
+
+LfibSplitCleanupSm::LfibSplitCleanupSm(Ptr<const Mpls::Config> mplsConfig, Ptr<LfibSplitCleanup> cleanup,
+                                       Ptr<Zok::TaskScheduler> scheduler)
+    : mplsConfig_(std::move(mplsConfig)),
+      cleanup_(std::move(cleanup)),
+      cleanupTimerTask_(this, std::move(scheduler), "LfibSplitCleanupSm", [this] { processLfibSplitCleanup(); }) {
+  watch<Mpls::Config::mplsRoutingAttr>(mplsConfig_, [this] { processLfibSplitCleanup(); });
+}
+
+void LfibSplitCleanupSm::handleInitialized() {
+  TRACE_HANDLER();
+  cleanupTimerTask_.scheduleTaskDelay(cleanupTimerDelay);
+  processLfibSplitCleanup();
+}
+
+void LfibSplitCleanupSm::processLfibSplitCleanup() {
+  TRACE_HANDLER();
+  if (mplsConfig_->mplsRouting() && cleanupTimerTask_.taskScheduled()) return;
+  cleanupTimerTask_.stopTimerTask();
+  TRACE_DECISION("Initiating cleanup");
+  cleanup_->cleanRoutesIs(true);
+  cleanup_->cleanViaSetsIs(true);
+  cleanup_->cleanViasIs(true);
+  cleanup_->cleanDot1qVlanIs(true);
+}
+
+}  // namespace MplsAgent

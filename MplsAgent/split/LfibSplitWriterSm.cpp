@@ -1,0 +1,82 @@
+#include "MplsAgent/split/LfibSplitWriterSm.h"
+
+namespace MplsAgent {
+
+template <class Kind>
+Trace::Module LfibSplitWriterSm<Kind>::traceModule(Kind::name, Trace::HandlerName::brief);
+
+template <class Kind>
+LfibSplitWriterSm<Kind>::LfibSplitWriterSm(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Splits> splits,
+                                           Ptr<const LfibSplitCleanup> cleanup, LfibOutput output,
+                                           const Ptr<Zok::TaskScheduler>& scheduler)
+    : lfib_(std::move(lfib)),
+      splits_(std::move(splits)),
+      cleanup_(std::move(cleanup)),
+      output_(std::move(output)),
+      work_(this, scheduler, Kind::name, [this](const Pair& pair) { process(pair); }),
+      walks_(this, scheduler, Kind::name) {
+  Kind::tables([this]<class Table>() { watch<Table>(lfib_, [this](const Key& key) { handleEntry(key); }); });
+  watch<typename Splits::keyAttr>(splits_, [this](const Pair& pair) { addWork(pair); });
+  watch<typename Kind::cleanAttr>(cleanup_, [this] { handleClean(); });
+}
+
+template <class Kind>
+void LfibSplitWriterSm<Kind>::handleInitialized() {
+  TRACE_HANDLER();
+  handleClean();
+  Kind::tables([this]<class Table>() {
+    walks_.add(Table::of(*lfib_), [this](const auto& entry) { handleEntry(entry.key()); });
+  });
+}
+
+template <class Kind>
+void LfibSplitWriterSm<Kind>::handleEntry(const Key& key) {
+  TRACE_HANDLER(key);
+  for (LfibSplitType split : lfibSplitTypes)
+    if (splits_->keyHas({key, split})) addWork({key, split});
+}
+
+// Looks again at all that the outputs hold.
+template <class Kind>
+void LfibSplitWriterSm<Kind>::handleClean() {
+  TRACE_HANDLER();
+  if (!Kind::cleanAttr::get(*cleanup_)) return;
+  for (LfibSplitType split : lfibSplitTypes)
+    if (const auto output = output_.lfib(split)) {
+      Kind::tables([&]<class Table>() {
+        walks_.add(Table::of(*output), [this, split](const auto& entry) { process({entry.key(), split}); });
+      });
+    }
+}
+
+template <class Kind>
+void LfibSplitWriterSm<Kind>::addWork(const Pair& pair) {
+  TRACE_HANDLER(pair.key(), pair.lfibSplit);
+  work_.add(pair);
+}
+
+template <class Kind>
+void LfibSplitWriterSm<Kind>::process(const Pair& pair) {
+  TRACE_HANDLER(pair.key(), pair.lfibSplit);
+  const auto output = output_.lfib(pair.lfibSplit);
+  if (!output) return;
+  const bool known = Kind::table(pair.key(), [&]<class Table>() {
+    const auto* entry = splits_->keyHas(pair) ? Table::read(*lfib_, pair.key()) : nullptr;
+    if (entry && !Kind::isEmpty(*entry)) {
+      TRACE_DECISION("Add");
+      Table::is(*output, *entry);
+    } else if (!Kind::cleanAttr::get(*cleanup_)) {
+      TRACE_DECISION("Cleanup disabled");
+    } else {
+      TRACE_DECISION("Delete");
+      Table::del(*output, pair.key());
+    }
+  });
+  if (!known) TRACE_AT(1, "Unhandled via type {}", pair.key());
+}
+
+template class LfibSplitWriterSm<LfibSplitRoutes>;
+template class LfibSplitWriterSm<LfibSplitViaSets>;
+template class LfibSplitWriterSm<LfibSplitVias>;
+
+}  // namespace MplsAgent

@@ -1,0 +1,77 @@
+#pragma once
+#include "MplsAgent/state/LfibSplit.h"
+#include "platform/trace/Trace.h"
+#include "platform/zok/ReviewQueue.h"
+#include "platform/zok/WalkQueue.h"
+
+namespace MplsAgent {
+using Lumo::Ptr;
+
+// Copies entries of one kind, unchanged, from the merged LFIB to the outputs of their splits.
+//
+// An output loses an entry that no longer belongs there as soon as it may be cleaned up. Until then it stays: an
+// earlier run may have left it, and the hardware still forwards by it.
+template <class Kind>
+class LfibSplitWriterSm final : public Kiv::StateMachine {
+ public:
+  using Key = typename Kind::Key;
+  using Splits = typename Kind::Splits;
+  using Pair = typename Splits::keyAttr::Key;
+
+  LfibSplitWriterSm(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Splits> splits, Ptr<const LfibSplitCleanup> cleanup,
+                    LfibOutput output, const Ptr<Zok::TaskScheduler>& scheduler);
+
+ private:
+  void handleInitialized() override;
+  void handleEntry(const Key& key);
+  void handleClean();
+  void addWork(const Pair& pair);
+  void process(const Pair& pair);
+
+  static Trace::Module traceModule;
+  const Ptr<const Mpls::LfibStatus> lfib_;
+  const Ptr<const Splits> splits_;
+  const Ptr<const LfibSplitCleanup> cleanup_;
+  const LfibOutput output_;
+  Zok::ReviewQueue<Pair> work_;
+  Zok::WalkQueue walks_;
+};
+
+// What the writer must know of a kind of entries: where they lie in an LFIB, which record has their splits, which flag
+// says that they may be cleaned up, and which entries count as absent.
+
+struct LfibSplitRoutes {
+  static constexpr char name[] = "LfibSplitRouteSm";
+  using Key = Mpls::RouteKey;
+  using Splits = LfibRouteKeyLfibSplitInfoColl;
+  using cleanAttr = LfibSplitCleanup::cleanRoutesAttr;
+  static void tables(auto f) { f.template operator()<Mpls::LfibStatus::lfibRouteAttr>(); }
+  static bool table(const Key&, auto f) { return tables(f), true; }
+  static bool isEmpty(const Mpls::LfibRoute&) { return false; }
+};
+
+struct LfibSplitViaSets {
+  static constexpr char name[] = "LfibSplitViaSetSm";
+  using Key = Mpls::LfibViaSetKey;
+  using Splits = LfibViaSetKeyLfibSplitInfoColl;
+  using cleanAttr = LfibSplitCleanup::cleanViaSetsAttr;
+  static void tables(auto f) { f.template operator()<Mpls::LfibStatus::viaSetAttr>(); }
+  static bool table(const Key&, auto f) { return tables(f), true; }
+  static bool isEmpty(const Mpls::LfibViaSet& viaSet) { return !viaSet.viaKeys() && !viaSet.backupViaKeys(); }
+};
+
+struct LfibSplitVias {
+  static constexpr char name[] = "LfibSplitViaSm";
+  using Key = Mpls::LfibViaKey;
+  using Splits = LfibViaKeyLfibSplitInfoColl;
+  using cleanAttr = LfibSplitCleanup::cleanViasAttr;
+  static void tables(auto f) { Mpls::LfibStatus::viaTables(f); }
+  static bool table(const Key& key, auto f) { return Mpls::LfibStatus::viaTable(key.viaType, f); }
+  static bool isEmpty(const auto&) { return false; }
+};
+
+using LfibSplitRouteSm = LfibSplitWriterSm<LfibSplitRoutes>;
+using LfibSplitViaSetSm = LfibSplitWriterSm<LfibSplitViaSets>;
+using LfibSplitViaSm = LfibSplitWriterSm<LfibSplitVias>;
+
+}  // namespace MplsAgent
