@@ -1,5 +1,5 @@
 // The life of one LDP label. Runs the MPLS agent in a host, plays the agents around it, and prints after each step what
-// the MPLS agent did: "+" came, "-" went.
+// the MPLS agent did.
 #include <filesystem>
 #include <iostream>
 #include <set>
@@ -28,7 +28,7 @@ class Story {
   void step(const std::string& event) {
     host_.scheduler()->runUntilIdle();
     std::cout << event << '\n';
-    for (const auto& command : host_.driver()->takeCommands()) std::cout << "    driver: " << command << '\n';
+    for (const auto& command : host_.driver()->takeCommands()) std::cout << "  > driver: " << command << '\n';
     const std::set<std::string> now = present();
     for (const auto& line : shown_)
       if (!now.contains(line)) std::cout << "  - " << line << '\n';
@@ -50,7 +50,7 @@ class Story {
     std::set<std::string> lines;
     for (const auto& source : apiStatus_->extraForwardingInfo()) lines.insert(text("label source ", source.source()));
     for (const auto& vrf : requests_->vrf())
-      for (const auto& address : vrf.nexthop()) lines.insert(text("question: the way to ", address));
+      for (const auto& address : vrf.nexthop()) lines.insert(text("question to the resolver: the way to ", address));
     for (const auto& tunnel : tunnels_->entry())
       for (const auto& via : tunnel.via)
         lines.insert(text("tunnel ", tunnel.tunnelId, " to ", tunnel.tep, ": ", via.nextHop, " on ", via.intf, ", ",
@@ -58,7 +58,7 @@ class Story {
     for (const auto& route : hardware_->lfibRoute())
       for (const auto& key : hardware_->viaSet(route.viaSetKey).viaKey()) {
         const auto via = hardware_->mplsVia(key);
-        lines.insert(text("hardware, label ", route.routeKey, ": ", via.nextHop, " on ", via.intf, ", ",
+        lines.insert(text("hardware route for label ", route.routeKey, ": ", via.nextHop, " on ", via.intf, ", ",
                           via.labelAction, ' ', via.labelStack));
       }
     return lines;
@@ -95,6 +95,7 @@ void tell(AgentBase::Host& host) {
   const CommonLibMemtab::LocalLbtLabelKey label{fec, {100}};
   const CommonLibMemtab::PeerLbtLabelKey peerLabel{{.rtrIdValue = peer.lsrId}, fec, {200}};
 
+  std::cout << "What happens, and what the MPLS agent does: + it publishes, - it withdraws, > it commands.\n\n";
   Story story(host);
   story.step("The agent starts.");
 
@@ -135,7 +136,6 @@ int main(int, char** arguments) {
   AgentBase::Host host;
   if (!host.load(folder / "libMplsAgent.so") || !host.start("Mpls", "MplsAgent::Agent")) return 1;
   tell(host);
-  std::cout << "\nThe agent's traces: " << (folder / "ringlog").string() << ' ' << (folder / "Mpls.rl").string()
-            << '\n';
+  std::cout << "\nThe agent's trace: " << (folder / "ringlog").string() << ' ' << (folder / "Mpls.rl").string() << '\n';
   return 0;
 }
