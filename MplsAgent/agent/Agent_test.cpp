@@ -1,64 +1,32 @@
-#include "MplsAgent/agent/Agent.h"
+#include "MplsAgent/agent/TestAgent.h"
 
 #include <gmock/gmock.h>
 
-#include <cstdlib>
 #include <random>
 
-#include "platform/host/Host.h"
 #include "platform/kiv/TypeRegistry.h"
 #include "platform/kiv/system/Log.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
 #include "platform/mpls/writer/LfibViaIndexAllocator.h"
 
-namespace AgentTest {
-
-// The agent, and where to find it.
-struct Watched final : MplsAgent::Agent {
-  explicit Watched(std::string name) : Agent(std::move(name)) { running = this; }
-  static inline Watched* running = nullptr;
-};
+namespace MplsAgent {
 // Nobody expects it anywhere.
 struct Stranger final : Kiv::Entity {};
+}  // namespace MplsAgent
 
-}  // namespace AgentTest
-
-KIV_TYPE(AgentTest::Watched)
-KIV_TYPE(AgentTest::Stranger)
+KIV_TYPE(MplsAgent::Stranger)
 
 namespace MplsAgent {
 namespace {
 
-using Kiv::Ptr, Mpls::LFib::Source, AgentTest::Watched;
+using Kiv::Ptr, Mpls::LFib::Source;
 using testing::Contains, testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::StartsWith,
     testing::UnorderedElementsAre, testing::UnorderedElementsAreArray;
 
-const L3::VrfName kDefaultVrf{L3::DEFAULT_NS};
-
-// The agent in its host, and others that write what it reads.
-struct AgentTest : testing::Test {
-  static void SetUpTestSuite() { setenv("RINGLOG_DISABLE", "", 1); }
-
-  void start() { host.start("Mpls", "AgentTest::Watched"); }
-  void restart() { host.stop("Mpls"), start(); }
-  std::string dump() { return host.command("Mpls", "MplsCli", "DUMP_GR_STATE"); }
-  static const RootContext& ctx() { return *Watched::running->ctx(); }
-  static const MplsAgentRoot& root() { return *Watched::running->mplsAgentRoot(); }
-
-  template <class T>
-  Ptr<T> shared(const std::string& path) {
-    return host.corestore()->mount<T>(path, Kiv::Access::read);
-  }
-
-  AgentBase::Host host;
-  const Ptr<Mpls::Config> config = shared<Mpls::Config>("routing/mpls/config");
-  const Ptr<Ldp::LdpStatusColl> ldp = shared<Ldp::LdpStatusColl>("mpls/ldp/ldpStatusColl");
-  const Ptr<Kiv::Dir> bgp = shared<Kiv::Dir>(Cell::path("routing/bgp/export/vrfBgpPeerInfoStatusEntryTable", 0));
-  const Ptr<SrTePolicy::Status> srTe = shared<SrTePolicy::Status>("te/segmentrouting/srtepolicy/status");
-};
-
 TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
+  const auto bgp = central<Kiv::Dir>(Cell::path("routing/bgp/export/vrfBgpPeerInfoStatusEntryTable", 0));
+  const auto srTe = central<SrTePolicy::Status>("te/segmentrouting/srtepolicy/status");
   start();
   std::mt19937 random(1);
   for (int step = 0; step < 500; ++step) {
@@ -71,7 +39,7 @@ TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
         start();
         break;
       case 2:
-        if (!ldp->grStatusDel(kDefaultVrf)) ldp->grStatusIs(kDefaultVrf);
+        if (!ldp->grStatusDel(defaultVrf)) ldp->grStatusIs(defaultVrf);
         break;
       case 3:
         if (!bgp->deleteEntity("default")) bgp->createEntity("Routing::Bgp::BgpPeerInfoStatusEntryTable", "default");
@@ -112,41 +80,41 @@ TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
 
 TEST_F(AgentTest, WithdrawsWhatItPublishedBeforeACrashForASourceThatIsOffNow) {
   config->mplsRoutingIs(true);
-  ldp->grStatusIs(kDefaultVrf);
+  ldp->grStatusIs(defaultVrf);
   start();
   const auto tunnels = ctx().ldpTunnelTable;
   const auto requests = ctx().ldpNexthopConfig;
   tunnels->entryIs({.tunnelId = {1}});
-  EXPECT_TRUE(requests->vrfHas(kDefaultVrf));
+  EXPECT_TRUE(requests->vrfHas(defaultVrf));
   host.crash("Mpls");
-  EXPECT_TRUE(requests->vrfHas(kDefaultVrf));
-  ldp->grStatusDel(kDefaultVrf);
+  EXPECT_TRUE(requests->vrfHas(defaultVrf));
+  ldp->grStatusDel(defaultVrf);
   start();
   EXPECT_EQ(tunnels->entrys(), 0u);
-  EXPECT_FALSE(requests->vrfHas(kDefaultVrf));
+  EXPECT_FALSE(requests->vrfHas(defaultVrf));
 }
 
 TEST_F(AgentTest, ASourceNeverGivesTwoViasOneNumber) {
-  const auto transit = host.sharedMemory()->mount<Mpls::LfibStatus>("mpls/transitLfib", Kiv::Access::read);
+  const auto transit = shared<Mpls::LfibStatus>("mpls/transitLfib");
   transit->viaSetIs(Mpls::LfibViaSet({.id = 7, .source = Source::ldp}));
   transit->extFecViaIs({.viaKey = {Source::ldp, Mpls::LfibViaType::extFec, 9}});
   transit->mplsViaIs({.viaKey = {Source::rsvp, Mpls::LfibViaType::mpls, 20}});
   config->mplsRoutingIs(true);
   start();
   for (uint32_t round = 1; round <= 3; ++round) {
-    ldp->grStatusIs(kDefaultVrf);
+    ldp->grStatusIs(defaultVrf);
     const auto allocator =
         Mpls::lfibViaIndexAllocatorFactory(Source::ldp, ctx().status->lfibColl(Source::ldp)->memtabLfib());
     EXPECT_EQ(allocator->getViaSetKey(Mpls::LfibViaSetType::unicast).id, 7 + round);
     EXPECT_EQ(allocator->getViaKey(Mpls::LfibViaType::mpls).index, 9 + round);
-    ldp->grStatusDel(kDefaultVrf);
+    ldp->grStatusDel(defaultVrf);
   }
 }
 
 TEST_F(AgentTest, ASourceBetweenTwoProtocolsUsesTheTablesOfBoth) {
   const auto of = [](Source source) { return root().lfibGenSourceColl()->lfibGen(source)->lfibGenConfig(); };
   config->mplsRoutingIs(true);
-  ldp->grStatusIs(kDefaultVrf);
+  ldp->grStatusIs(defaultVrf);
   start();
   const auto ldpConfig = of(Source::ldp), bgpLu = of(Source::bgpLu);
   EXPECT_EQ(of(Source::ldpToBgpLu)->localLabelBindingTable(), ldpConfig->localLabelBindingTable());
@@ -165,7 +133,7 @@ TEST_F(AgentTest, ConfigurationThatChangesWhileASourceIsSetUpHolds) {
     void handleInitialized() override {}
   };
   start();
-  ldp->grStatusIs(kDefaultVrf);
+  ldp->grStatusIs(defaultVrf);
   const auto meddler = Kiv::machine<Meddler>(ctx().mplsApiStatus, config);
   config->mplsRoutingIs(true);
   EXPECT_FALSE(config->mplsRouting());
@@ -176,8 +144,8 @@ TEST_F(AgentTest, ConfigurationThatChangesWhileASourceIsSetUpHolds) {
 
 TEST_F(AgentTest, TellsTheDriverAndOtherAgentsWhatIsConfigured) {
   start();
-  const auto runtime = shared<Mpls::MplsAgentRuntimeStatus>("routing/mpls/agentRuntimeStatus");
-  const auto lfibInfo = shared<Mpls::LfibInfo>("routing/mpls/lfibInfo");
+  const auto runtime = central<Mpls::MplsAgentRuntimeStatus>("routing/mpls/agentRuntimeStatus");
+  const auto lfibInfo = central<Mpls::LfibInfo>("routing/mpls/lfibInfo");
   EXPECT_THAT(host.driver()->takeCommands(), ElementsAre("mpls_enable 0"));
   EXPECT_TRUE(runtime->agentEnabled());  // until what it does at the start is done
   host.scheduler()->runUntilIdle();
@@ -196,10 +164,10 @@ TEST_F(AgentTest, TellsTheDriverAndOtherAgentsWhatIsConfigured) {
 }
 
 TEST_F(AgentTest, LooksUpPacketsUnderExplicitNullLabelsWhereTheirFamilyIsRouted) {
-  const auto ipv4 = shared<Routing::Config>("routing/config");
-  const auto ipv6 = shared<Routing6::Config>("routing6/config");
-  const Mpls::LfibIpLookupStatusLabelVrfAf null4{0, kDefaultVrf, Mpls::PayloadType::ipv4_};
-  const Mpls::LfibIpLookupStatusLabelVrfAf null6{2, kDefaultVrf, Mpls::PayloadType::ipv6_};
+  const auto ipv4 = central<Routing::Config>("routing/config");
+  const auto ipv6 = central<Routing6::Config>("routing6/config");
+  const Mpls::LfibIpLookupStatusLabelVrfAf null4{0, defaultVrf, Mpls::PayloadType::ipv4_};
+  const Mpls::LfibIpLookupStatusLabelVrfAf null6{2, defaultVrf, Mpls::PayloadType::ipv6_};
   const auto entries = [] {
     const auto range = root().lfibIpLookupStatus()->labelVrfAf();
     std::vector<Mpls::LfibIpLookupStatusLabelVrfAf> all;
@@ -216,7 +184,7 @@ TEST_F(AgentTest, LooksUpPacketsUnderExplicitNullLabelsWhereTheirFamilyIsRouted)
 }
 
 TEST_F(AgentTest, AnswersAnOperatorsCommand) {
-  ldp->grStatusIs(kDefaultVrf);
+  ldp->grStatusIs(defaultVrf);
   config->mplsRoutingIs(true);
   start();
   EXPECT_THAT(dump(), StartsWith("MplsGrState\n  ssoGracefulRestart=no\n"));
@@ -225,8 +193,8 @@ TEST_F(AgentTest, AnswersAnOperatorsCommand) {
 }
 
 TEST_F(AgentTest, AfterASwitchoverItStartsInStages) {
-  const auto startup = shared<::Agent::StartupStatus>(Cell::path("agent/startupStatus/Mpls", 0));
-  const auto stages = shared<Stage::AgentStatus>(Cell::path("stageAgentStatus/switchover/Mpls", 0));
+  const auto startup = central<::Agent::StartupStatus>(Cell::path("agent/startupStatus/Mpls", 0));
+  const auto stages = central<Stage::AgentStatus>(Cell::path("stageAgentStatus/switchover/Mpls", 0));
   const auto complete = [&](const std::string& stage) { return stages->complete({stages->name(), stage}); };
   const char notYet[] = "MplsAgentRoot is not initialized\n";
   start();
@@ -340,54 +308,51 @@ const std::vector<std::string> kMemtabPaths = {
     "mpls/systemLfibHwStatus",
 };
 
-TEST(AgentMountTest, StartsWithAnySingleMountRefused) {
-  setenv("RINGLOG_DISABLE", "", 1);
-  const auto startWithout = [](bool shared, const std::string& path) {
+TEST_F(AgentTest, StartsWithAnySingleMountRefused) {
+  const auto startWithout = [this](bool inSharedMemory, const std::string& path) {
     SCOPED_TRACE(path);
     Lumo::ReportedLines lines;
-    AgentBase::Host host;
-    (shared ? host.sharedMemory() : host.corestore())->mount(path, "AgentTest::Stranger", Kiv::Access::read);
-    EXPECT_TRUE(host.start("Mpls", "MplsAgent::Agent"));
+    AgentBase::Host fresh;
+    const auto& store = inSharedMemory ? fresh.sharedMemory() : fresh.corestore();
+    store->mount(path, "MplsAgent::Stranger", Kiv::Access::read);
+    EXPECT_TRUE(fresh.start("Mpls", "MplsAgent::Agent"));
     EXPECT_THAT(lines.take(), ElementsAre(HasSubstr(" can't mount " + path + " as ")));
 
-    const auto config = host.corestore()->entity<Mpls::Config>("routing/mpls/config");
-    const auto ldp = host.corestore()->entity<Ldp::LdpStatusColl>("mpls/ldp/ldpStatusColl");
-    if (config) config->mplsRoutingIs(true);
-    if (ldp) ldp->grStatusIs(kDefaultVrf);
-    host.scheduler()->runFor(60);
-    EXPECT_THAT(host.driver()->takeCommands(), Contains(config ? "mpls_enable 1" : "mpls_enable 0"));
-    EXPECT_THAT(host.command("Mpls", "MplsCli", "DUMP_GR_STATE"),
-                HasSubstr(config && ldp ? "libProducerGrColl #1" : "libProducerGrColl #0"));
-    host.stop("Mpls");
+    const auto mplsConfig = fresh.corestore()->entity<Mpls::Config>("routing/mpls/config");
+    const auto ldpStatus = fresh.corestore()->entity<Ldp::LdpStatusColl>("mpls/ldp/ldpStatusColl");
+    if (mplsConfig) mplsConfig->mplsRoutingIs(true);
+    if (ldpStatus) ldpStatus->grStatusIs(defaultVrf);
+    fresh.scheduler()->runFor(60);
+    EXPECT_THAT(fresh.driver()->takeCommands(), Contains(mplsConfig ? "mpls_enable 1" : "mpls_enable 0"));
+    EXPECT_THAT(fresh.command("Mpls", "MplsCli", "DUMP_GR_STATE"),
+                HasSubstr(mplsConfig && ldpStatus ? "libProducerGrColl #1" : "libProducerGrColl #0"));
+    fresh.stop("Mpls");
     EXPECT_THAT(lines.take(), IsEmpty());
   };
   for (const auto& path : kCorestorePaths) startWithout(false, path);
   for (const auto& path : kMemtabPaths) startWithout(true, path);
 }
 
-TEST(AgentMountTest, ReadsTheFibWhereItIsPublished) {
-  setenv("RINGLOG_DISABLE", "", 1);
+TEST_F(AgentTest, ReadsTheFibWhereItIsPublished) {
+  const auto l3Config = central<L3::Config>("l3/config");
   for (const bool oneTable : {true, false}) {
     for (const auto mode : {L3::FecMode::separate, L3::FecMode::unified}) {
       const Kiv::ToggleHeld toggle("FibGenMountPath", "RoutingLib.json", oneTable);
-      AgentBase::Host host;
-      host.corestore()->mount<L3::Config>("l3/config", Kiv::Access::write)->fecModeIs(mode);
-      host.start("Mpls", "AgentTest::Watched");
-      const RootContext& ctx = *Watched::running->ctx();
+      l3Config->fecModeIs(mode);
+      start();
       const std::string table = mode == L3::FecMode::unified ? "/unifiedStatus" : "/status";
-      const auto at = [&](const std::string& family) { return host.sharedMemory()->entity(family + table); };
-      EXPECT_EQ(ctx.forwardingGenStatus, at("forwardingGen"));
-      EXPECT_EQ(ctx.forwardingStatus, at("forwarding"));
-      EXPECT_EQ(ctx.forwarding6Status, at("forwarding6"));
-      EXPECT_EQ(static_cast<bool>(ctx.forwardingGenStatus), oneTable);
-      EXPECT_EQ(static_cast<bool>(ctx.forwardingStatus), !oneTable);
+      const auto expected = [&](const std::string& family, bool mounted) {
+        return mounted ? host.sharedMemory()->entity(family + table) : nullptr;
+      };
+      EXPECT_EQ(ctx().forwardingGenStatus, expected("forwardingGen", oneTable));
+      EXPECT_EQ(ctx().forwardingStatus, expected("forwarding", !oneTable));
+      EXPECT_EQ(ctx().forwarding6Status, expected("forwarding6", !oneTable));
 
       Lumo::ReportedLines lines;
-      host.corestore()
-          ->entity<L3::Config>("l3/config")
-          ->fecModeIs(mode == L3::FecMode::unified ? L3::FecMode::separate : L3::FecMode::unified);
+      l3Config->fecModeIs(mode == L3::FecMode::unified ? L3::FecMode::separate : L3::FecMode::unified);
       EXPECT_THAT(lines.take(), ElementsAre(HasSubstr("Restart the agent")));
       Kiv::logPauses();
+      host.stop("Mpls");
     }
   }
 }

@@ -1,0 +1,50 @@
+#pragma once
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "MplsAgent/agent/Agent.h"
+#include "platform/host/Host.h"
+#include "platform/kiv/TypeRegistry.h"
+
+namespace MplsAgent {
+
+// The agent, and where to find it.
+struct TestAgent final : Agent {
+  explicit TestAgent(std::string name) : Agent(std::move(name)) { running = this; }
+  static inline TestAgent* running = nullptr;
+};
+
+}  // namespace MplsAgent
+
+KIV_TYPE(MplsAgent::TestAgent)
+
+namespace MplsAgent {
+
+// For tests of the whole agent: its host, and what other agents say to it.
+struct AgentTest : testing::Test {
+  AgentTest() { setenv("RINGLOG_DISABLE", "", 1); }
+
+  void start() { host.start("Mpls", "MplsAgent::TestAgent"); }
+  void restart() { host.stop("Mpls"), start(); }
+  std::string dump() { return host.command("Mpls", "MplsCli", "DUMP_GR_STATE"); }
+  static const RootContext& ctx() { return *TestAgent::running->ctx(); }
+  static const MplsAgentRoot& root() { return *TestAgent::running->mplsAgentRoot(); }
+
+  // What is at a path of the central database, or of shared memory.
+  template <class T>
+  Kiv::Ptr<T> central(const std::string& path) {
+    return host.corestore()->mount<T>(path, Kiv::Access::read);
+  }
+  template <class T>
+  Kiv::Ptr<T> shared(const std::string& path) {
+    return host.sharedMemory()->mount<T>(path, Kiv::Access::read);
+  }
+
+  AgentBase::Host host;
+  const L3::VrfName defaultVrf{L3::DEFAULT_NS};
+  const Kiv::Ptr<Mpls::Config> config = central<Mpls::Config>("routing/mpls/config");
+  const Kiv::Ptr<Ldp::LdpStatusColl> ldp = central<Ldp::LdpStatusColl>("mpls/ldp/ldpStatusColl");
+};
+
+}  // namespace MplsAgent
