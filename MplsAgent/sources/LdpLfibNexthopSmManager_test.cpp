@@ -165,10 +165,12 @@ TEST_F(LdpLfibNexthop, SaysWhenAllAnswersAreWorkedIn) {
   ldp.start();
   scheduler->runNext();
   EXPECT_FALSE(grState->nexthopSmBacklogEmpty());
-  scheduler->runNext();
+  scheduler->runUntilIdle();
   EXPECT_TRUE(grState->nexthopSmBacklogEmpty());
   fec("10.0.0.3/32");
   EXPECT_FALSE(grState->nexthopSmBacklogEmpty());
+  scheduler->runUntilIdle();
+  EXPECT_TRUE(grState->nexthopSmBacklogEmpty());
 }
 
 }  // namespace

@@ -20,10 +20,6 @@ void LdpMplsLibSm::handleInitialized() {
   for (const auto& mapping : intfIpToLdpIdMappingTable_->intfIpToLdpId()) handleIntfIpToLdpIdMapping(mapping.k);
 }
 
-void LdpMplsLibSm::handleDelete() {
-  if (!replaced()) intfIpToRouterIdMappingTable_->intfIpToIdDelAll();
-}
-
 void LdpMplsLibSm::handleIntfIpToLdpIdMapping(const IpGenAddr& address) {
   TRACE_HANDLER(address);
   const Ldp::LdpIdentifier ldpId = intfIpToLdpIdMappingTable_->intfIpToLdpId(address);

@@ -6,7 +6,7 @@
 namespace MplsAgent {
 using Lumo::Ptr;
 
-// Repeats, for label sources, which interface address belongs to which LDP router, and clears the table at its end.
+// Repeats, for label sources, which interface address belongs to which LDP router.
 class LdpMplsLibSm final : public Kiv::StateMachine {
  public:
   LdpMplsLibSm(Ptr<const Ldp::LdpIdIntfIpMappingTable> intfIpToLdpIdMappingTable,
@@ -14,7 +14,6 @@ class LdpMplsLibSm final : public Kiv::StateMachine {
 
  private:
   void handleInitialized() override;
-  void handleDelete() override;
   void handleIntfIpToLdpIdMapping(const Zonet::IpGenAddr& address);
 
   const Ptr<const Ldp::LdpIdIntfIpMappingTable> intfIpToLdpIdMappingTable_;

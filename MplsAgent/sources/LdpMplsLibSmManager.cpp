@@ -26,10 +26,7 @@ void LdpMplsLibSmManager::handleInitialized() {
   handleLdpGrStatus(L3::DEFAULT_NS);
 }
 
-void LdpMplsLibSmManager::handleDelete() {
-  ldpLibSm_.drop();
-  ldpCommonLibConsumerSm_.drop();
-}
+void LdpMplsLibSmManager::handleDelete() { stopImport(); }
 
 void LdpMplsLibSmManager::handleLdpGrStatus(const L3::VrfName& vrfName) {
   TRACE_HANDLER(vrfName);
@@ -38,16 +35,22 @@ void LdpMplsLibSmManager::handleLdpGrStatus(const L3::VrfName& vrfName) {
 
 void LdpMplsLibSmManager::processMappingTable() {
   const auto grStatus = ldpStatusColl_->grStatus(L3::DEFAULT_NS);
-  if (grStatus && grStatus->mappingTable()) {
+  const Ptr<const Ldp::LdpIdIntfIpMappingTable> mappingTable = grStatus ? grStatus->mappingTable() : nullptr;
+  if (mappingTable) {
     ldpCommonLibConsumerSm_.ensure(ldpCommonLibLabelBindingTable_, mplsLocalLabelBindingTable(),
                                    mplsPeerLabelBindingTableColl());
-    ldpLibSm_.ensure(grStatus->mappingTable(), intfIpToRouterIdMappingTable());
+    ldpLibSm_.ensure(mappingTable, intfIpToRouterIdMappingTable());
     TRACE_DECISION(" Creating LdpMplsLibSm for VRF {}", L3::DEFAULT_NS);
   } else {
-    ldpLibSm_.drop();
-    ldpCommonLibConsumerSm_.drop();
+    stopImport();
     TRACE_DECISION(" Deleting LdpMplsLibSm for VRF {}", L3::DEFAULT_NS);
   }
+}
+
+void LdpMplsLibSmManager::stopImport() {
+  ldpLibSm_.drop();
+  intfIpToRouterIdMappingTable()->intfIpToIdDelAll();
+  ldpCommonLibConsumerSm_.drop();
 }
 
 }  // namespace MplsAgent

@@ -31,6 +31,7 @@ class LdpMplsLibSmManager final : public Kiv::StateMachine {
   void handleDelete() override;
   void handleLdpGrStatus(const L3::VrfName& vrfName);
   void processMappingTable();
+  void stopImport();
 
   const Ptr<Mpls::LabelBindingTable>& mplsLocalLabelBindingTable() const {
     return lfibGenConfig_->localLabelBindingTable();

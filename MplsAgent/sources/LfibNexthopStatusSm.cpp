@@ -23,10 +23,12 @@ LfibNexthopStatusSm::LfibNexthopStatusSm(Lumo::String name, Lumo::String client,
       fecConfigNexthopStatus_(std::move(fecConfigNexthopStatus)),
       libProducerGrState_(std::move(libProducerGrState)),
       scheduler_(std::move(scheduler)),
-      nexthopWorkQueue_(this, scheduler_, "LfibNexthopStatusSm-nexthopWorkQueue", [this](const IpGenAddr& address) {
-        processNexthop(address);
-        updateWorkPending();
-      }) {
+      nexthopWorkQueue_(this, scheduler_, "LfibNexthopStatusSm-nexthopWorkQueue",
+                        [this](const IpGenAddr& address) {
+                          processNexthop(address);
+                          updateWorkPending();
+                        }),
+      walks_(this, scheduler_, "LfibNexthopStatusSm-allNexthops") {
   const auto handleVrf = [this](const L3::VrfName& vrfName) { handleNexthopVrf(vrfName); };
   watch<Routing::NexthopStatus::vrfAttr>(resolver_.status, handleVrf);
   watch<Routing::NexthopResolverForwardingStatus::vrfAttr>(resolver_.forwardingStatus, handleVrf);
@@ -45,12 +47,18 @@ void LfibNexthopStatusSm::handleNexthopVrf(const L3::VrfName& vrfName) {
   if (nexthopStatus_ && nexthopForwardingStatus_) {
     TRACE_DECISION("Instantiating {} next hop status SMs", name_);
     monitorSm_.ensure(client_, nexthopStatus_, nexthopBacklog_, nexthopForwardingStatus_, scheduler_);
-    for (const FecConfig& fecConfig : fecConfigMap_->fecConfig()) handleFecConfig(fecConfig.fwdEqvClass());
   } else {
     TRACE_DECISION("Destroying {} next hop status SMs", name_);
     monitorSm_.drop();
   }
-  for (const auto& status : fecConfigNexthopStatus_->fecConfig()) addNexthopWorkQueue(status.k.prefix().ipGenAddr());
+  walks_.clear();
+  walks_.add(fecConfigNexthopStatus_->fecConfig(),
+             [this](const auto& status) { processNexthop(status.k.prefix().ipGenAddr()); });
+  if (monitorSm_)
+    walks_.add(
+        fecConfigMap_->fecConfig(),
+        [this](const FecConfig& fecConfig) { processNexthop(fecConfig.fwdEqvClass().prefix().ipGenAddr()); },
+        [this] { updateWorkPending(); });
   updateWorkPending();
 }
 
@@ -70,7 +78,8 @@ void LfibNexthopStatusSm::addNexthopWorkQueue(const IpGenAddr& address) {
 
 // Says nothing while the resolver does: who waits for an empty queue waits for the resolver too.
 void LfibNexthopStatusSm::updateWorkPending() {
-  if (monitorSm_ && libProducerGrState_) libProducerGrState_->nexthopSmBacklogEmptyIs(nexthopWorkQueue_.pending() == 0);
+  if (monitorSm_ && libProducerGrState_)
+    libProducerGrState_->nexthopSmBacklogEmptyIs(walks_.empty() && nexthopWorkQueue_.pending() == 0);
 }
 
 void LfibNexthopStatusSm::processNexthop(const IpGenAddr& address) {

@@ -6,6 +6,7 @@
 #include "platform/mpls/status/LibProducerGrState.h"
 #include "platform/resolver/ResolverIdMonitorHelperSm.h"
 #include "platform/zok/ReviewQueue.h"
+#include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
 using Lumo::Ptr;
@@ -16,8 +17,8 @@ using Lumo::Ptr;
 // resolver id whose vias are still to come, the last way stays. Without the resolver's tables of the default VRF there
 // are no ways.
 //
-// All that may change a way only puts the address into a queue; the output changes in turns of the event loop of its
-// own.
+// All that may change a way only puts the address into a queue, or starts a walk over all FECs; the output changes in
+// turns of the event loop of its own.
 class LfibNexthopStatusSm final : public Kiv::StateMachine {
  public:
   // name: "LDP" for traces; client: "ldp" for tasks. libProducerGrState, which may be null, learns whether addresses
@@ -47,6 +48,7 @@ class LfibNexthopStatusSm final : public Kiv::StateMachine {
   const Ptr<Zok::TaskScheduler> scheduler_;
   const Ptr<Routing::NexthopBacklog> nexthopBacklog_ = Lumo::make<Routing::NexthopBacklog>();
   Zok::ReviewQueue<Zonet::IpGenAddr> nexthopWorkQueue_;
+  Zok::WalkQueue walks_;
 
   // Of the default VRF. The monitor is there while both are.
   Ptr<const VrfStatus> nexthopStatus_;
