@@ -23,6 +23,8 @@ TEST(LfibViaSet, KeepsBackupsApartFromVias) {
   EXPECT_THAT(set.viaKey(), ElementsAre(via(0), via(7, ipLookup), via(2), via(3)));
   EXPECT_THAT(set.backupViaKey(), ElementsAre(via(9, reservedIpLookup), via(8)));
   EXPECT_EQ(set.viaTypeBitField(), 0xau);
+  set.viaKeyIs(4, via(1, static_cast<LfibViaType>(99)));
+  EXPECT_EQ(set.viaTypeBitField(), 0x8000000au);
   EXPECT_EQ(set.key(), (LfibViaSetKey{5, LFib::Source::mldp, LfibViaSetType::multicast}));
 
   LfibViaSet moved = set;

@@ -32,8 +32,7 @@ void LfibViaSet::backupViaKeyIs(uint32_t index, const LfibViaKey& via) {
 
 uint32_t LfibViaSet::viaTypeBitField() const {
   uint32_t types = 0;
-  for (const LfibViaKey& via : viaKey())
-    if (via.viaType <= LfibViaType::pw15) types |= 1u << static_cast<uint32_t>(via.viaType);
+  for (const LfibViaKey& via : viaKey()) types |= 1u << std::min(static_cast<uint32_t>(via.viaType), 31u);
   return types;
 }
 

@@ -25,7 +25,7 @@ class LfibViaSet {
   // Replaces a via, or adds one when the index is the present count. A larger index is a Kiv::RangeError.
   void viaKeyIs(uint32_t index, const LfibViaKey& via);
   void backupViaKeyIs(uint32_t index, const LfibViaKey& via);
-  // Has bit n set when a via, not a backup, is of type n.
+  // Has bit n set when a via, not a backup, is of type n; the last bit stands for all higher types.
   uint32_t viaTypeBitField() const;
 
   bool operator==(const LfibViaSet&) const = default;
