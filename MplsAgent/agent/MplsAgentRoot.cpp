@@ -5,6 +5,7 @@
 #include "MplsAgent/agent/RoutingConfigReactor.h"
 #include "MplsAgent/fec/DownstreamMappingAvailSm.h"
 #include "MplsAgent/merge/LfibMemtabMergeSm.h"
+#include "MplsAgent/split/LfibSplitSmManager.h"
 #include "MplsAgent/staticconfig/MplsGlobalConfigSm.h"
 #include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
@@ -35,6 +36,10 @@ MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracef
 // they hear of every entry: the split of the merged LFIB, the merge, the label sources. The others follow.
 void MplsAgentRoot::handleInitialized() {
   TRACE_HANDLER();
+  machines_.run<LfibSplitSmManager>(
+      mergedMemtabLfib_, ctx_->mplsConfig,
+      LfibOutput{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib, ctx_->evpnEthernetSegmentFilterLfib},
+      ctx_->scheduler);
   machines_.run<LfibMemtabMergeSm>(ctx_->status->lfibMemtabInput(), mergedMemtabLfib_, ctx_->mplsConfig,
                                    ctx_->scheduler);
 
