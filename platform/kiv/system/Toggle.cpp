@@ -48,7 +48,7 @@ bool& stateOf(std::string_view toggle, std::string_view file, bool byDefault) {
   static std::deque<Toggle> known;  // a few; their places are handed out
   for (Toggle& each : known)
     if (each.name == toggle && each.file == file) return each.on;
-  Toggle& added = known.emplace_back(std::string(toggle), std::string(file), byDefault);
+  Toggle& added = known.emplace_back(Toggle{std::string(toggle), std::string(file), byDefault});
   added.on = readToggle(added.name, added.file, byDefault);
   return added.on;
 }

@@ -31,8 +31,8 @@ struct ConsolidatedLfibRoute {
 
   void mplsViaIs(LfibMplsVia via) { mplsVia.insert(std::move(via)); }
   void ipLookupViaIs(LfibIpLookupVia via) { ipLookupVia.insert(std::move(via)); }
-  void extFecViaIs(LfibExtFecVia via) { extFecVia.insert(std::move(via)); }
-  void multicastIpLookupViaIs(LfibMulticastIpLookupVia via) { multicastIpLookupVia.insert(std::move(via)); }
+  void extFecViaIs(LfibExtFecVia via) { extFecVia.insert(via); }
+  void multicastIpLookupViaIs(LfibMulticastIpLookupVia via) { multicastIpLookupVia.insert(via); }
   void backupIpLookupViaIs(LfibIpLookupVia via) { backupIpLookupVia.insert(std::move(via)); }
 
   uint32_t mplsVias() const { return mplsVia.size(); }
