@@ -115,12 +115,10 @@ class Agenthost {
 
   void say(const std::string& lines) { EXPECT_EQ(write(input_, lines.data(), lines.size()), ssize_t(lines.size())); }
   void endInput() { close(input_); }
-  // Waits for the next line; empty at the end of the process.
-  std::string hear() {
-    std::string line;
-    for (int c; (c = getc(output_)) != EOF && c != '\n';) line += static_cast<char>(c);
-    return line;
-  }
+  // Waits for the next line.
+  std::string hear() { return hearUntil('\n'); }
+  // Waits for the end of the process.
+  std::string hearRest() { return hearUntil(EOF); }
   void signal(int number) { kill(process_, number); }
   int exitStatus() {
     int status = 0;
@@ -129,6 +127,12 @@ class Agenthost {
   }
 
  private:
+  std::string hearUntil(int end) {
+    std::string text;
+    for (int c; (c = getc(output_)) != EOF && c != end;) text += static_cast<char>(c);
+    return text;
+  }
+
   pid_t process_ = 0;
   int input_;
   FILE* output_;
@@ -150,7 +154,7 @@ TEST(Agenthost, DoesWhatItsLinesSayUntilASignalEndsItCleanly) {
     EXPECT_THAT(host.hear(), HasSubstr("unknown line \"sing\""));
     host.signal(signal);
     EXPECT_EQ(host.hear(), "driver: mpls_enable 0");  // LDP withdraws what it has published
-    EXPECT_EQ(host.hear(), "");
+    EXPECT_EQ(host.hearRest(), "");
     EXPECT_EQ(host.exitStatus(), 0);
   }
 }
