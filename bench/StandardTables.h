@@ -1,0 +1,55 @@
+#pragma once
+#include <malloc.h>
+
+#include <unordered_map>
+
+#include "platform/mpls/lfib/LfibStatus.h"
+
+// The label routes of many FECs, and what they take in the standard library's tables: a route, a via set and a via
+// each, put there by who knows all their keys. The measure for whatever does real work for them.
+namespace bench {
+
+inline Zonet::IpGenAddr address(uint8_t net, uint32_t host) {
+  return {Zonet::AddressFamily::ipv4,
+          {net, static_cast<uint8_t>(host >> 16), static_cast<uint8_t>(host >> 8), static_cast<uint8_t>(host)}};
+}
+inline Zonet::IpGenAddr fecAddress(uint32_t i) { return address(10, i); }
+inline Mpls::FwdEqvClass fec(uint32_t i) { return Zonet::IpGenPrefix(fecAddress(i)); }
+inline uint32_t label(uint32_t i) { return 16 + i; }
+
+inline const Zonet::IntfId kEthernet1("Ethernet1");
+
+// As from a label distribution protocol, which knows another outgoing label for nearly each FEC.
+inline Mpls::LfibMplsVia via(uint32_t i) {
+  return {.labelStack = {label(i / 2)},
+          .intf = kEthernet1,
+          .nextHop = address(1, i % 8),
+          .labelAction = Zonet::MplsLabelAction::swap,
+          .payloadType = Mpls::PayloadType::automatic,
+          .code = 2};
+}
+
+struct StandardTables {
+  std::unordered_map<Mpls::RouteKey, Mpls::LfibRoute> routes;
+  std::unordered_map<Mpls::LfibViaSetKey, Mpls::LfibViaSet> viaSets;
+  std::unordered_map<Mpls::LfibViaKey, Mpls::LfibMplsVia> vias;
+
+  void add(uint32_t i) {
+    constexpr auto kSource = Mpls::LFib::Source::ldp;
+    Mpls::LfibMplsVia only = via(i);
+    only.viaKey = {kSource, Mpls::LfibViaType::mpls, i + 1};
+    Mpls::LfibViaSet viaSet(Mpls::LfibViaSetKey{i + 1, kSource});
+    viaSet.viaKeyIs(0, only.viaKey);
+    const auto key = Mpls::RouteKey::fromLabel(label(i));
+    vias.emplace(only.viaKey, only);
+    routes.emplace(key, Mpls::LfibRoute{key, viaSet.key(), kSource, fec(i), 1});
+    viaSets.emplace(viaSet.key(), std::move(viaSet));
+  }
+};
+
+inline size_t bytesInUse() {
+  const auto info = mallinfo2();
+  return info.uordblks + info.hblkhd;
+}
+
+}  // namespace bench
