@@ -1,0 +1,154 @@
+#include "MplsAgent/agent/TestAgent.h"
+#include "platform/kiv/value/Text.h"
+
+namespace MplsAgent {
+namespace {
+
+using Mpls::LFib::Source;
+
+// One LDP label on the whole road: what LDP, its peer and a resolver say, and what becomes of it in every table.
+struct RoadTest : AgentTest {
+  void ldpSays() {
+    const auto neighbours = Lumo::make<Ldp::LdpIdIntfIpMappingTable>();
+    neighbours->intfIpToLdpIdIs(via.nextHop, {.lsrId = peer.rtrIdValue});
+    ldp->grStatusIs(defaultVrf)->mappingTableIs(neighbours);
+    bindings->localLbtLabelIs({fec, {100}});
+    bindings->peerLbtLabelIs(peerLabel);
+  }
+  void resolverSays() {
+    ways->vrfIs(defaultVrf)->nexthopResolverIdViaIs({7}, {{.nextHop = via.nextHop, .intf = via.intf}});
+    answers->vrfIs(defaultVrf)->nexthopIs(address, {{7}, {.metric = 10, .preference = 110}});
+  }
+  void idle() { host.scheduler()->runUntilIdle(); }
+
+  // The LFIB holds the route, its via set and its via, and nothing else.
+  void expectRoute(const Mpls::LfibStatus& lfib) const {
+    ASSERT_EQ(lfib.lfibRoutes(), 1u);
+    ASSERT_EQ(lfib.viaSets(), 1u);
+    ASSERT_EQ(lfib.mplsVias(), 1u);
+    const auto route = lfib.lfibRoute({100});
+    EXPECT_EQ(route.source, Source::ldp);
+    EXPECT_EQ(route.fec, fec);
+    EXPECT_EQ(route.metric, 1);
+    const auto viaSet = lfib.viaSet(route.viaSetKey);
+    ASSERT_EQ(viaSet.viaKeys(), 1u);
+    const auto found = lfib.mplsVia(viaSet.viaKey()[0]);
+    EXPECT_EQ(found.nextHop, via.nextHop);
+    EXPECT_EQ(found.intf, via.intf);
+    EXPECT_EQ(found.labelAction, Zonet::MplsLabelAction::swap);
+    EXPECT_EQ(found.labelStack, Zonet::DynamicMplsLabelStack{200});
+  }
+  static void expectEmpty(const Mpls::LfibStatus& lfib) {
+    EXPECT_EQ(lfib.lfibRoutes() + lfib.viaSets() + lfib.mplsVias(), 0u);
+  }
+  static const Mpls::LfibStatus& ldpLfib() { return *ctx().status->lfibColl(Source::ldp)->memtabLfib(); }
+
+  const Mpls::FwdEqvClass fec{"10.0.0.1/32"};
+  const Zonet::IpGenAddr address{"10.0.0.1"};
+  const Mpls::FibVia via{.nextHop = Zonet::IpGenAddr("10.0.1.2"), .intf = Zonet::IntfId("Ethernet1")};
+  const Mpls::RouterId peer{.rtrIdValue = {2, 2, 2, 2}};
+  const CommonLibMemtab::PeerLbtLabelKey peerLabel{peer, fec, {200}};
+  const Kiv::Ptr<CommonLibMemtab::LabelBindingTable> bindings =
+      shared<CommonLibMemtab::LabelBindingTable>("mpls/labelBindingTables/ldp");
+  const Kiv::Ptr<Routing::NexthopStatus> answers =
+      central<Routing::NexthopStatus>("l3/nexthop-resolver/status/mplsLfibLdp");
+  const Kiv::Ptr<Routing::NexthopResolverForwardingStatus> ways =
+      central<Routing::NexthopResolverForwardingStatus>("l3/nexthop-resolver/forwardingStatus");
+  const Kiv::Ptr<const Routing::NexthopConfig> questions =
+      central<Routing::NexthopConfig>("l3/nexthop-resolver/config/mplsLfibLdp");
+  const Kiv::Ptr<const Tunnel::TunnelTable::LdpTunnelTable> tunnels =
+      shared<Tunnel::TunnelTable::LdpTunnelTable>("tunnel/tunnelTable/ldp");
+  const Kiv::Ptr<const Mpls::LfibStatus> transit = shared<Mpls::LfibStatus>("mpls/transitLfib");
+};
+
+TEST_F(RoadTest, ALabelGetsToTheHardwareAndGoesAgain) {
+  start();
+  config->mplsRoutingIs(true);
+  ldpSays();
+  idle();
+  EXPECT_TRUE(questions->vrf(defaultVrf)->nexthopHas(address));
+  expectEmpty(ldpLfib());
+  resolverSays();
+  idle();
+
+  const auto fecConfig = root().lfibGenSourceColl()->lfibGen(Source::ldp)->fecConfigMap()->fecConfig(fec);
+  ASSERT_TRUE(fecConfig);
+  EXPECT_EQ(fecConfig->viaAllIntf(), FecConfig::Vias{via});
+  EXPECT_EQ(fecConfig->via(), FecConfig::Vias{via});
+  EXPECT_EQ(fecConfig->downstreamLsr(), FecConfig::Routers{peer});
+  EXPECT_TRUE(fecConfig->mappedLsrHas(peer));
+  EXPECT_TRUE(fecConfig->downstreamLsrMappingAvail());
+  EXPECT_EQ(fecConfig->metricPref(), (Routing::MetricPref{10, 110}));
+  expectRoute(ldpLfib());
+  expectRoute(*transit);
+  const auto tunnel = tunnels->entry({0x300000000001});
+  EXPECT_EQ(tunnel.tep, fec.prefix());
+  EXPECT_EQ(tunnel.tunnelPref, 55u);
+  ASSERT_EQ(tunnel.via.size(), 1u);
+  EXPECT_EQ(tunnel.via[0].labelOperation.labelStack, Zonet::DynamicMplsLabelStack{200});
+
+  bindings->peerLbtLabelDel(peerLabel);
+  idle();
+  expectEmpty(ldpLfib());
+  expectEmpty(*transit);
+  EXPECT_EQ(tunnels->entrys(), 0u);
+  EXPECT_TRUE(questions->vrf(defaultVrf)->nexthopHas(address));
+
+  bindings->peerLbtLabelIs(peerLabel);
+  idle();
+  expectRoute(*transit);
+  EXPECT_TRUE(tunnels->entryHas({0x300000000001}));
+
+  // Its router may come back soon.
+  const auto status = ldp->grStatus(defaultVrf);
+  const auto neighbours = status->mappingTable();
+  status->mappingTableIs(Lumo::make<Ldp::LdpIdIntfIpMappingTable>());
+  host.scheduler()->runFor(4.9);
+  expectRoute(*transit);
+  host.scheduler()->runFor(0.1);
+  expectEmpty(*transit);
+  status->mappingTableIs(neighbours);
+  idle();
+  expectRoute(*transit);
+
+  bindings->localLbtLabelDel({fec, {100}});
+  idle();
+  expectEmpty(*transit);
+  EXPECT_FALSE(questions->vrf(defaultVrf)->nexthopHas(address));
+  ldp->grStatusDel(defaultVrf);
+  EXPECT_EQ(questions->vrfs(), 0u);
+}
+
+TEST_F(RoadTest, TheHardwareForwardsWhileTheAgentIsAway) {
+  config->mplsRoutingIs(true);
+  ldpSays();
+  resolverSays();
+  start();
+  idle();
+  host.stop("Mpls");
+  expectRoute(*transit);
+
+  start();
+  host.scheduler()->runFor(5);
+  const auto tunnel = tunnels->entry({0x300000000001});
+  host.crash("Mpls");
+  expectRoute(*transit);
+  EXPECT_EQ(tunnels->entry({0x300000000001}), tunnel);
+  start();
+  host.scheduler()->runFor(4.9);
+  EXPECT_TRUE(transit->lfibRouteHas({100}));
+  EXPECT_EQ(tunnels->entry({0x300000000001}), tunnel);
+  host.scheduler()->runFor(0.1);
+  expectRoute(*transit);
+
+  host.crash("Mpls");
+  bindings->peerLbtLabelDel(peerLabel);
+  start();
+  host.scheduler()->runFor(4.9);
+  expectRoute(*transit);
+  host.scheduler()->runFor(0.1);
+  expectEmpty(*transit);
+}
+
+}  // namespace
+}  // namespace MplsAgent
