@@ -1,12 +1,15 @@
 // What it costs to know the splits of every via: the machine that keeps them, with all its reactions, beside the same
-// data in the standard library's tables without any.
+// data in the standard library's tables without any. And what it costs to bring label routes to the output, beside the
+// plain copy, and how long the event loop stands still while a million of them move. Traces are off.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
+#include <chrono>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "MplsAgent/split/LfibSplitMembershipSm.h"
+#include "MplsAgent/split/LfibSplitSmManager.h"
 
 namespace {
 using namespace MplsAgent;
@@ -81,5 +84,101 @@ void fill(benchmark::State& state) {
 }
 BENCHMARK(fill<StandardTables>)->Unit(benchmark::kMillisecond);
 BENCHMARK(fill<Machine>)->Unit(benchmark::kMillisecond);
+
+const Zonet::IntfId ethernet1("Ethernet1");
+const Zonet::IpGenAddr nextHop("10.0.1.2");
+
+// A label route with a via set and a via of its own, as most are.
+Mpls::LfibMplsVia viaOf(uint32_t i) {
+  return {.viaKey = {Mpls::LFib::Source::ldp, Mpls::LfibViaType::mpls, i + 1},
+          .labelStack = {16 + i},
+          .intf = ethernet1,
+          .nextHop = nextHop,
+          .labelAction = Zonet::MplsLabelAction::swap};
+}
+Mpls::LfibViaSet viaSetOf(uint32_t i) {
+  Mpls::LfibViaSet viaSet(viaSetKey(i));
+  viaSet.viaKeyIs(0, {Mpls::LFib::Source::ldp, Mpls::LfibViaType::mpls, i + 1});
+  return viaSet;
+}
+Mpls::LfibRoute routeOf(uint32_t i, uint32_t viaSet) {
+  return {.routeKey = {16 + i}, .viaSetKey = viaSetKey(viaSet), .source = Mpls::LFib::Source::ldp, .metric = 1};
+}
+
+struct StandardCopy {
+  struct Lfib {
+    std::unordered_map<Mpls::RouteKey, Mpls::LfibRoute> routes;
+    std::unordered_map<Mpls::LfibViaSetKey, Mpls::LfibViaSet> viaSets;
+    std::unordered_map<Mpls::LfibViaKey, Mpls::LfibMplsVia> vias;
+  };
+  Lfib merged, output;
+
+  void add(uint32_t i) {
+    for (Lfib* lfib : {&merged, &output}) {
+      const auto via = viaOf(i);
+      lfib->vias.emplace(via.viaKey, via);
+      lfib->viaSets.emplace(viaSetKey(i), viaSetOf(i));
+      lfib->routes.emplace(Mpls::RouteKey{16 + i}, routeOf(i, i));
+    }
+  }
+  size_t links() const { return output.routes.size(); }
+};
+
+struct Split {
+  Split() {
+    scheduler->sliceTimeIs(0.01);
+    config->mplsRoutingIs(true);
+  }
+  Lumo::Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
+  Lumo::Ptr<Mpls::Config> config = Lumo::make<Mpls::Config>();
+  Lumo::Ptr<Mpls::LfibStatus> merged = Lumo::make<Mpls::LfibStatus>(), transit = Lumo::make<Mpls::LfibStatus>();
+  Lumo::Ptr<LfibSplitSmManager> manager =
+      Kiv::machine<LfibSplitSmManager>(merged, config, LfibOutput{.transitLfib = transit}, scheduler);
+
+  void add(uint32_t i) {
+    merged->mplsViaIs(viaOf(i));
+    merged->viaSetIs(viaSetOf(i));
+    merged->lfibRouteIs(routeOf(i, i));
+    if (i % 1000 == 999) scheduler->runUntilIdle();
+  }
+  size_t links() const { return transit->lfibRoutes(); }
+};
+BENCHMARK(fill<StandardCopy>)->Unit(benchmark::kMillisecond);
+BENCHMARK(fill<Split>)->Unit(benchmark::kMillisecond);
+
+// The longest time, in ms, that the event loop spends in one piece.
+void pauses(benchmark::State& state) {
+  constexpr uint32_t kRoutes = 1'000'000;
+  Split split;
+  split.merged->mplsViaIs(viaOf(0));
+  for (uint32_t i = 0; i < kRoutes; ++i) {
+    split.add(i);
+    if (i % 2) split.merged->lfibRouteIs(routeOf(i, 0));  // one via set for half of them
+  }
+  split.scheduler->runFor(5);
+  const auto longest = [&](auto change) {
+    double result = 0;
+    const auto timed = [&](auto piece) {
+      const auto start = std::chrono::steady_clock::now();
+      const bool more = piece();
+      result = std::max(result, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() * 1e3);
+      return more;
+    };
+    timed([&] { return change(), true; });
+    while (timed([&] { return split.scheduler->runNext(); })) {
+    }
+    return result;
+  };
+  auto viaSet = viaSetOf(0);
+  for (auto _ : state) {
+    viaSet.viaKeyIs(0, {Mpls::LFib::Source::ldp, Mpls::LfibViaType::pw, 1});
+    state.counters["viaSetLeaves"] = longest([&] { split.merged->viaSetIs(viaSet); });
+    state.counters["viaSetReturns"] = longest([&] { split.merged->viaSetIs(viaSetOf(0)); });
+    state.counters["routingOff"] = longest([&] { split.config->mplsRoutingIs(false); });
+    state.counters["routingOn"] = longest([&] { split.config->mplsRoutingIs(true); });
+  }
+  state.counters["routes"] = split.transit->lfibRoutes();
+}
+BENCHMARK(pauses)->Unit(benchmark::kMillisecond)->Iterations(1);
 
 }  // namespace

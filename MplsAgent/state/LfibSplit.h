@@ -15,7 +15,8 @@ KIV_ENUM(LfibSplitType, uint8_t, unknownLfib, decap, transit, pseudowire, evpnEt
 inline constexpr LfibSplitType lfibSplitTypes[] = {LfibSplitType::decap, LfibSplitType::transit,
                                                    LfibSplitType::pseudowire, LfibSplitType::evpnEthernetSegmentFilter};
 
-// An entry in a split. The splits of one entry have one hash, so they are found side by side.
+// An entry in a split. The splits of one entry have one hash, and neighbouring entries neighbouring ones, so they are
+// found side by side.
 
 struct ViaSetKeyLfibSplitPair {
   Mpls::LfibViaSetKey viaSetKey;
@@ -30,7 +31,7 @@ struct RouteKeyLfibSplitPair {
   LfibSplitType lfibSplit = LfibSplitType::unknownLfib;
   KIV_FIELDS(MplsAgent::RouteKeyLfibSplitPair, routeKey, lfibSplit)
   const Mpls::RouteKey& key() const { return routeKey; }
-  size_t hash() const { return routeKey.hash(); }
+  size_t hash() const { return routeKey.label.value(); }
 };
 
 struct ViaKeyLfibSplitPair {
