@@ -33,15 +33,26 @@ class IpGenAddr {
   std::string stringValue() const;
 
   auto operator<=>(const IpGenAddr&) const = default;
+  // As two words: keys of huge tables are compared all the time, and the default calls a function for it.
+  bool operator==(const IpGenAddr& other) const { return af_ == other.af_ && words() == other.words(); }
   size_t hash() const { return hash(static_cast<uint64_t>(af_)); }
   // Mixed with something that belongs to the address, such as a prefix length.
   size_t hash(uint64_t seed) const {
-    uint64_t words[2];
-    std::memcpy(words, bytes_.data(), sizeof words);
-    return Kiv::mixHash(Kiv::mixHash(seed, words[0]), words[1]);
+    const auto [first, second] = words();
+    return Kiv::mixHash(Kiv::mixHash(seed, first), second);
   }
 
  private:
+  struct Words {
+    uint64_t first, second;
+    bool operator==(const Words&) const = default;
+  };
+  Words words() const {
+    Words result;
+    std::memcpy(&result, bytes_.data(), sizeof result);
+    return result;
+  }
+
   AddressFamily af_ = AddressFamily::none;
   Bytes bytes_{};
 };

@@ -25,6 +25,9 @@ TEST(IpGenPrefix, OrderAndEmptiness) {
   const char* ascending[] = {"",           "0.0.0.0/0",   "0.0.0.0/8", "9.255.0.0/16",
                              "10.0.0.0/8", "200.0.0.0/8", "::/0",      "2001::/16"};
   for (int i = 1; i < 8; ++i) EXPECT_LT(IpGenPrefix(ascending[i - 1]), IpGenPrefix(ascending[i])) << ascending[i];
+  for (const char* one : ascending)
+    for (const char* other : ascending) EXPECT_EQ(IpGenPrefix(one) == IpGenPrefix(other), one == other) << one;
+  EXPECT_NE(IpGenAddr("2001::1"), IpGenAddr("2001::2"));
   EXPECT_TRUE(IpGenPrefix("0.0.0.0/0"));
   EXPECT_FALSE(IpGenPrefix());
   EXPECT_TRUE(IpGenPrefix("10.0.0.1/32").isHost());
