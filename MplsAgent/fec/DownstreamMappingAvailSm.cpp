@@ -20,7 +20,9 @@ void DownstreamMappingAvailSm::handleInitialized() {
       [this](Source source, const Ptr<const LfibGenSource>& now, const Ptr<const LfibGenSource>& before) {
         if (now) {
           const Ptr<const Map> map = now->fecConfigMap();
-          watch<Map::fecConfigAttr>(map, [=, this](const FwdEqvClass& fec) { handleDsMappingAvail(source, fec); });
+          watch<Map::fecConfigAttr>(map, [=, this](const FwdEqvClass& fec, const FecConfig* gone) {
+            if (gone) handleDsMappingAvail(source, fec);
+          });
           watch<Map::fecConfigAttr, FecConfig::downstreamLsrMappingAvailAttr>(
               map, [=, this](const FwdEqvClass& fec) { handleDsMappingAvail(source, fec); });
         }
@@ -29,8 +31,8 @@ void DownstreamMappingAvailSm::handleInitialized() {
             for (const FecConfig& fecConfig : bundle->fecConfigMap()->fecConfig())
               handleDsMappingAvail(source, fecConfig.fwdEqvClass());
       });
-  for (const auto& entry : dsMappingSourceColl_->dsMappingSource())
-    for (const Source source : entry.source()) handleDsMappingAvail(source, entry.fec());
+  for (const auto& left : dsMappingSourceColl_->dsMappingSource())
+    for (const Source source : left.value) handleDsMappingAvail(source, left.k);
 }
 
 void DownstreamMappingAvailSm::handleDsMappingAvail(Source mappingSource, const FwdEqvClass& fwdEqvClass) {
@@ -39,19 +41,18 @@ void DownstreamMappingAvailSm::handleDsMappingAvail(Source mappingSource, const 
   const auto fecConfig = bundle ? bundle->fecConfigMap()->fecConfig(fwdEqvClass) : nullptr;
   const bool mappingAvail = fecConfig && fecConfig->downstreamLsrMappingAvail();
   TRACE_AT(4, "FEC {}, mappingSource {}, mappingAvail is {}", fwdEqvClass, mappingSource, mappingAvail);
+  auto sources = dsMappingSourceColl_->dsMappingSource(fwdEqvClass);
   if (mappingAvail) {
     TRACE_DECISION("Including mappingSource {}", mappingSource);
-    dsMappingSourceColl_->dsMappingSourceIs(fwdEqvClass)->sourceIs(mappingSource);
-    return;
-  }
-  const auto dsMappingSource = dsMappingSourceColl_->dsMappingSource(fwdEqvClass);
-  if (!dsMappingSource) {
+    sources.insert(mappingSource);
+  } else if (sources.empty()) {
     TRACE_DECISION("Not updating: mappingAvail is false and no dsMappingSource for FEC {}", fwdEqvClass);
     return;
+  } else {
+    TRACE_DECISION("Removing mappingSource {}", mappingSource);
+    sources.erase(mappingSource);
   }
-  TRACE_DECISION("Removing mappingSource {}", mappingSource);
-  dsMappingSource->sourceDel(mappingSource);
-  if (dsMappingSource->sources()) return;
+  if (!sources.empty()) return dsMappingSourceColl_->dsMappingSourceIs(fwdEqvClass, sources);
   TRACE_DECISION("No sources left for FEC {}; removing FEC", fwdEqvClass);
   dsMappingSourceColl_->dsMappingSourceDel(fwdEqvClass);
 }

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "platform/kiv/value/SmallArray.h"
+#include "platform/kiv/value/SmallSet.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/mpls/types/FibVia.h"
 #include "platform/mpls/types/FwdEqvClass.h"
@@ -81,6 +82,21 @@ TEST(SmallArray, KeepsItsElements) {
     EXPECT_EQ(copy.size(), size);
     EXPECT_EQ(moved, Texts{"x"});
   }
+}
+
+TEST(SmallSet, HoldsEachValueOnceInOrder) {
+  using Numbers = Kiv::SmallSet<int, 2>;
+  Numbers numbers{5, 1, 3, 1};
+  EXPECT_EQ(numbers, (Numbers{1, 3, 5}));
+  EXPECT_TRUE(std::is_sorted(numbers.begin(), numbers.end()));
+  for (const int absent : {0, 2, 6}) numbers.erase(absent);
+  EXPECT_EQ(numbers.size(), 3u);
+  numbers.erase(3);
+  EXPECT_EQ(numbers, (Numbers{1, 5}));
+  EXPECT_FALSE(numbers.contains(3));
+  numbers.erase(5);
+  numbers.erase(1);
+  EXPECT_TRUE(numbers.empty());
 }
 
 }  // namespace

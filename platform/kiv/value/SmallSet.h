@@ -20,6 +20,12 @@ class SmallSet {
     values_.push_back(std::move(value));
     std::rotate(values_.begin() + index, values_.end() - 1, values_.end());
   }
+  void erase(const T& value) {
+    const auto index = static_cast<uint32_t>(place(value) - begin());
+    if (index == size() || !(values_[index] == value)) return;
+    std::rotate(values_.begin() + index, values_.begin() + index + 1, values_.end());
+    values_.pop_back();
+  }
   bool contains(const T& value) const {
     const T* at = place(value);
     return at != end() && *at == value;

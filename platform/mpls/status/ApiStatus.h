@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/kiv/Attributes.h"
+#include "platform/kiv/value/SmallSet.h"
 #include "platform/mpls/types/FwdEqvClass.h"
 #include "platform/mpls/types/Source.h"
 
@@ -21,16 +22,12 @@ class ExtraForwardingInfo final : public Kiv::Entity {
   KIV_ENTRIES(FecForwardingInfo, fecForwardingInfo)
 };
 
-// The label sources for which a next router has sent a label for the FEC.
-class DownstreamMappingSource final : public Kiv::Entity {
- public:
-  explicit DownstreamMappingSource(const FwdEqvClass& fec) : fec_(fec) {}
-  KIV_KEY(FwdEqvClass, fec)
-  KIV_SET(LFib::Source, source)
-};
-
+// The label sources for which a next router has sent a label, for each FEC that has one.
 class DownstreamMappingSourceColl final : public Kiv::Entity {
-  KIV_ENTRIES(DownstreamMappingSource, dsMappingSource)
+ public:
+  using Sources = Kiv::SmallSet<LFib::Source, 8>;
+
+  KIV_MAP(FwdEqvClass, Sources, dsMappingSource)
 };
 
 namespace Api {
