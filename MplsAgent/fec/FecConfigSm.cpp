@@ -30,15 +30,11 @@ FecConfigSm::FecConfigSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecC
   using Map = FecConfigMap;
   watch<Map::fecConfigAttr>(fecConfigMap_, [this](const Fec& fec, const FecConfig* gone) {
     if (gone)
-      for (const FibVia& via : gone->viaAllIntf()) updateNextHop(fec, via.nextHop);
-    handleFecConfig(fec);
+      for (const FibVia& via : gone->viaAllIntf()) handleViaAllIntfForVia(fec, via);
+    if (const auto fecConfig = fecConfigMap_->fecConfig(fec)) handleFecConfig(*fecConfig);
   });
   watch<Map::fecConfigAttr, FecConfig::viaAllIntfAttr>(
       fecConfigMap_, [this](const Fec& fec, const FibVia& via) { handleViaAllIntfForVia(fec, via); });
-  watch<Map::fecConfigAttr, FecConfig::downstreamLsrAttr>(
-      fecConfigMap_, [this](const Fec& fec, const RouterId&) { calcDownstreamLsrMappingAvail(fec); });
-  watch<Map::fecConfigAttr, FecConfig::mappedLsrAttr>(
-      fecConfigMap_, [this](const Fec& fec, const RouterId&) { calcDownstreamLsrMappingAvail(fec); });
   watch<Map::fecConfigAttr, FecConfig::metricPrefAttr>(fecConfigMap_,
                                                        [this](const Fec& fec) { handleMetricPref(fec); });
   watch<Mpls::RoutingInfo::mplsRoutingDisabledIntfAttr>(mplsRoutingInfo_,
@@ -91,9 +87,9 @@ void FecConfigSm::handleIntfIpToIdTable() {
 // Another table may differ from the former one in anything.
 void FecConfigSm::handleAllFecs() {
   if (!initialized_) return;
-  for (const FecConfig& fecConfig : fecConfigMap_->fecConfig()) {
+  for (FecConfig& fecConfig : fecConfigMap_->fecConfig()) {
     handleFecLocal(fecConfig.fwdEqvClass());
-    handleFecConfig(fecConfig.fwdEqvClass());
+    handleFecConfig(fecConfig);
   }
   if (const Ptr<LabelBindingTable> local = config_->localLabelBindingTable())
     for (const FecLabelSet& binding : local->binding()) handleFecLocal(binding.fec());
@@ -109,36 +105,34 @@ void FecConfigSm::handleFecLocal(const Fec& fec) {
     return;
   }
   const auto fecConfig = fecConfigMap_->fecConfigIs(fec);
-  if (fecConfig->mplsLs() != binding->mplsLs()) handleFecAllLocalLabel(fec);  // the binding went and came again
+  if (fecConfig->mplsLs() != binding->mplsLs()) handleFecAllLocalLabel(*fecConfig);  // the binding went and came again
 }
 
 void FecConfigSm::handleFecLocalLabel(const Fec& fec, const MplsDynamicLabelStack& stack) {
   TRACE_HANDLER(" FEC: {}, LabelStack: {}", fec, stack);
-  handleFecAllLocalLabel(fec);
+  const auto fecConfig = fecConfigMap_->fecConfig(fec);
+  if (initialized_ && fecConfig) handleFecAllLocalLabel(*fecConfig);
 }
 
-void FecConfigSm::handleFecAllLocalLabel(const Fec& fec) {
+void FecConfigSm::handleFecAllLocalLabel(FecConfig& fecConfig) {
+  TRACE_HANDLER(fecConfig.fwdEqvClass());
   const Ptr<LabelBindingTable> local = config_->localLabelBindingTable();
-  const auto fecConfig = fecConfigMap_->fecConfig(fec);
-  const auto binding = local ? local->binding(fec) : nullptr;
-  if (!initialized_ || !fecConfig || !binding) return;
-  TRACE_HANDLER(fec);
-  const auto before = fecConfig->mplsLs(), now = binding->mplsLs();
-  if (before.empty() && now.empty()) return;
-  fecConfig->mplsLsIs(now);
-  fecChangeNumBump(*fecConfig);
+  const auto binding = local ? local->binding(fecConfig.fwdEqvClass()) : nullptr;
+  if (!binding || (fecConfig.mplsLs().empty() && !binding->mplsLss())) return;
+  fecConfig.mplsLsIs(binding->mplsLs());
+  fecChangeNumBump(fecConfig);
 }
 
-void FecConfigSm::handleFecConfig(const Fec& fec) {
+void FecConfigSm::handleFecConfig(FecConfig& fecConfig) {
+  const Fec& fec = fecConfig.fwdEqvClass();
   TRACE_HANDLER(fec);
-  const auto fecConfig = fecConfigMap_->fecConfig(fec);
-  if (!initialized_ || !fecConfig) return;
-  handleFecAllLocalLabel(fec);
-  for (const FibVia& via : fecConfig->viaAllIntf()) handleViaAllIntfForVia(fec, via);
-  for (const FibVia& via : fecConfig->via())
-    if (!fecConfig->viaAllIntfHas(via)) handleViaAllIntfForVia(fec, via);
-  handlePeerTable(*fecConfig);
-  calcDownstreamLsrMappingAvail(fec);
+  if (!initialized_) return;
+  handleFecAllLocalLabel(fecConfig);
+  for (const FibVia& via : fecConfig.viaAllIntf()) handleViaAllIntfForVia(fec, via);
+  for (const FibVia& via : fecConfig.via())
+    if (!fecConfig.viaAllIntfHas(via)) handleViaAllIntfForVia(fec, via);
+  handlePeerTable(fecConfig);
+  calcDownstreamLsrMappingAvail(fecConfig);
 }
 
 void FecConfigSm::handleMetricPref(const Fec& fec) {
@@ -147,9 +141,14 @@ void FecConfigSm::handleMetricPref(const Fec& fec) {
   if (initialized_ && fecConfig) fecChangeNumBump(*fecConfig);
 }
 
+// Also when the FEC or the via has gone: it then leaves whatever it was in.
 void FecConfigSm::handleViaAllIntfForVia(const Fec& fec, const FibVia& via) {
-  updateNextHop(fec, via.nextHop);
   const auto fecConfig = fecConfigMap_->fecConfig(fec);
+  const FecConfig::Vias route = fecConfig ? fecConfig->viaAllIntf() : FecConfig::Vias();
+  if (std::any_of(route.begin(), route.end(), [&](const FibVia& other) { return other.nextHop == via.nextHop; }))
+    nextHopFecs_->linkIs(via.nextHop, fec);
+  else
+    nextHopFecs_->linkDel(via.nextHop, fec);
   if (!fecConfig) return;
   if (fecConfig->viaAllIntfHas(via) && !mplsRoutingInfo_->mplsRoutingDisabledIntfHas(via.intf))
     handleViaAdd(*fecConfig, via);
@@ -165,6 +164,7 @@ void FecConfigSm::handleViaAdd(FecConfig& fecConfig, const FibVia& via) {
   if (router) TRACE_DECISION("Adding FibVia: {} ---> {}", via, router);
   if (before && before != router) TRACE_DECISION("Removing dsRtrId: {}", before);
   fecConfig.viaIs(via, router);
+  calcDownstreamLsrMappingAvail(fecConfig);
   fecChangeNumBump(fecConfig);
 }
 
@@ -172,6 +172,7 @@ void FecConfigSm::handleViaDel(FecConfig& fecConfig, const FibVia& via) {
   TRACE_HANDLER(" FEC:{}, FibVia: {}", fecConfig.fwdEqvClass(), via);
   if (const RouterId before = fecConfig.viaRouterIdMapping(via)) TRACE_DECISION("Removing dsRtrId: {}", before);
   fecConfig.viaDel(via);
+  calcDownstreamLsrMappingAvail(fecConfig);
   fecChangeNumBump(fecConfig);
 }
 
@@ -185,9 +186,7 @@ void FecConfigSm::handleMplsIntf(Zonet::IntfId intf) {
 
 void FecConfigSm::handleLsrIntfIp(const Zonet::IpGenAddr& address) {
   TRACE_HANDLER(address);
-  const auto nextHop = nextHops_->nextHop(address);
-  if (!nextHop) return;
-  walks_.add(nextHop->fec(), [address, this](const Fec& fec) {
+  walks_.add(nextHopFecs_->values(address), [address, this](const Fec& fec) {
     const auto fecConfig = fecConfigMap_->fecConfig(fec);
     if (!fecConfig) return;
     for (const FibVia& via : fecConfig->via())
@@ -195,53 +194,44 @@ void FecConfigSm::handleLsrIntfIp(const Zonet::IpGenAddr& address) {
   });
 }
 
-void FecConfigSm::updateNextHop(const Fec& fec, const Zonet::IpGenAddr& address) {
-  const auto fecConfig = fecConfigMap_->fecConfig(fec);
-  const FecConfig::Vias vias = fecConfig ? fecConfig->viaAllIntf() : FecConfig::Vias();
-  if (std::any_of(vias.begin(), vias.end(), [&](const FibVia& via) { return via.nextHop == address; }))
-    return nextHops_->nextHopIs(address)->fecIs(fec);
-  const auto nextHop = nextHops_->nextHop(address);
-  if (nextHop && nextHop->fecDel(fec) && !nextHop->fecs()) nextHops_->nextHopDel(address);
+void FecConfigSm::handlePeerMplsLabel(const RouterId& router, const Fec& fec) {
+  if (const auto fecConfig = fecConfigMap_->fecConfig(fec)) handlePeerMplsLabel(router, *fecConfig);
 }
 
-// A change of mappedLsr already moves the change number when it changes the availability.
-void FecConfigSm::handlePeerMplsLabel(const RouterId& router, const Fec& fec) {
+void FecConfigSm::handlePeerMplsLabel(const RouterId& router, FecConfig& fecConfig) {
+  const Fec& fec = fecConfig.fwdEqvClass();
   TRACE_HANDLER("rtrId: {}, FEC: {}", router, fec);
-  const auto fecConfig = fecConfigMap_->fecConfig(fec);
-  if (!fecConfig) return;
   const Ptr<LabelBindingTableColl> peers = config_->peerLabelBindingTable();
   const auto table = peers ? peers->bindingTable(router) : nullptr;
   const auto binding = table ? table->binding(fec) : nullptr;
   const bool bound = binding && binding->mplsLss();
-  if (bound == fecConfig->mappedLsrHas(router)) return;
-  const uint32_t changeNum = fecConfig->changeNum();
+  if (bound == fecConfig.mappedLsrHas(router)) return;
   if (bound)
-    fecConfig->mappedLsrIs(router);
+    fecConfig.mappedLsrIs(router);
   else
-    fecConfig->mappedLsrDel(router);
-  if (fecConfig->changeNum() == changeNum) fecChangeNumBump(*fecConfig);
+    fecConfig.mappedLsrDel(router);
+  if (!calcDownstreamLsrMappingAvail(fecConfig)) fecChangeNumBump(fecConfig);
 }
 
-void FecConfigSm::handlePeerTable(const FecConfig& fecConfig) {
-  const Fec fec = fecConfig.fwdEqvClass();
-  TRACE_HANDLER(fec);
-  for (const RouterId& router : fecConfig.mappedLsr()) handlePeerMplsLabel(router, fec);
+void FecConfigSm::handlePeerTable(FecConfig& fecConfig) {
+  TRACE_HANDLER(fecConfig.fwdEqvClass());
+  for (const RouterId& router : fecConfig.mappedLsr()) handlePeerMplsLabel(router, fecConfig);
   const Ptr<LabelBindingTableColl> peers = config_->peerLabelBindingTable();
   if (!peers) return;
-  for (const LabelBindingTable& table : peers->bindingTable()) handlePeerMplsLabel(table.routerId(), fec);
+  for (const LabelBindingTable& table : peers->bindingTable()) handlePeerMplsLabel(table.routerId(), fecConfig);
 }
 
-void FecConfigSm::calcDownstreamLsrMappingAvail(const Fec& fec) {
-  TRACE_HANDLER(fec);
-  const auto fecConfig = fecConfigMap_->fecConfig(fec);
-  if (!fecConfig) return;
-  const FecConfig::Routers routers = fecConfig->downstreamLsr();
+// Returns whether it has changed, and then has taken the step of the change number.
+bool FecConfigSm::calcDownstreamLsrMappingAvail(FecConfig& fecConfig) {
+  TRACE_HANDLER(fecConfig.fwdEqvClass());
+  const FecConfig::Routers routers = fecConfig.downstreamLsr();
   const bool avail = std::any_of(routers.begin(), routers.end(),
-                                 [&](const RouterId& router) { return fecConfig->mappedLsrHas(router); });
+                                 [&](const RouterId& router) { return fecConfig.mappedLsrHas(router); });
   TRACE_DECISION("downstreamLsrMappingAvail: {}", avail);
-  if (avail == fecConfig->downstreamLsrMappingAvail()) return;
-  fecConfig->downstreamLsrMappingAvailIs(avail);
-  fecChangeNumBump(*fecConfig);
+  if (avail == fecConfig.downstreamLsrMappingAvail()) return false;
+  fecConfig.downstreamLsrMappingAvailIs(avail);
+  fecChangeNumBump(fecConfig);
+  return true;
 }
 
 }  // namespace MplsAgent

@@ -2,6 +2,7 @@
 #include "MplsAgent/state/FecConfigMap.h"
 #include "MplsAgent/state/LfibGenConfig.h"
 #include "platform/kiv/Kiv.h"
+#include "platform/kiv/Relation.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/zok/WalkQueue.h"
 
@@ -26,17 +27,6 @@
 namespace MplsAgent {
 using Lumo::Ptr;
 
-// The FECs whose routes lead to a next hop.
-class NextHopFecs final : public Kiv::Entity {
- public:
-  explicit NextHopFecs(const Zonet::IpGenAddr& nextHop) : nextHop_(nextHop) {}
-  KIV_KEY(Zonet::IpGenAddr, nextHop)
-  KIV_SET(Mpls::FwdEqvClass, fec)
-};
-class NextHops final : public Kiv::Entity {
-  KIV_ENTRIES(NextHopFecs, nextHop)
-};
-
 // Keeps the FecConfigs of a label source.
 //
 // Does nothing before config->intfIpToId() is set: until then, records of an earlier run stay as they are. They also
@@ -55,8 +45,8 @@ class FecConfigSm final : public Kiv::StateMachine {
 
   void handleFecLocal(const Fec& fec);
   void handleFecLocalLabel(const Fec& fec, const Mpls::MplsDynamicLabelStack& stack);
-  void handleFecAllLocalLabel(const Fec& fec);
-  void handleFecConfig(const Fec& fec);
+  void handleFecAllLocalLabel(FecConfig& fecConfig);
+  void handleFecConfig(FecConfig& fecConfig);
   void handleMetricPref(const Fec& fec);
 
   void handleViaAllIntfForVia(const Fec& fec, const Mpls::FibVia& via);
@@ -64,16 +54,17 @@ class FecConfigSm final : public Kiv::StateMachine {
   void handleViaDel(FecConfig& fecConfig, const Mpls::FibVia& via);
   void handleMplsIntf(Zonet::IntfId intf);
   void handleLsrIntfIp(const Zonet::IpGenAddr& address);
-  void updateNextHop(const Fec& fec, const Zonet::IpGenAddr& nextHop);
 
   void handlePeerMplsLabel(const Mpls::RouterId& router, const Fec& fec);
-  void handlePeerTable(const FecConfig& fecConfig);
-  void calcDownstreamLsrMappingAvail(const Fec& fec);
+  void handlePeerMplsLabel(const Mpls::RouterId& router, FecConfig& fecConfig);
+  void handlePeerTable(FecConfig& fecConfig);
+  bool calcDownstreamLsrMappingAvail(FecConfig& fecConfig);
 
   const Ptr<const LfibGenConfig> config_;
   const Ptr<FecConfigMap> fecConfigMap_;
   const Ptr<const Mpls::RoutingInfo> mplsRoutingInfo_;
-  const Ptr<NextHops> nextHops_ = Lumo::make<NextHops>();
+  // The FECs whose routes lead to each next hop.
+  const Ptr<Kiv::Relation<Zonet::IpGenAddr, Fec>> nextHopFecs_ = Lumo::make<Kiv::Relation<Zonet::IpGenAddr, Fec>>("");
   bool initialized_ = false;
   Zok::WalkQueue walks_;
 };

@@ -250,7 +250,7 @@ void expectRight(const World& world) {
     EXPECT_EQ(published, entropyLabel);
   }
   std::map<Fec, std::set<Source>> published;
-  for (const auto& entry : world.published->dsMappingSource()) published[entry.fec()] = setOf<Source>(entry.source());
+  for (const auto& entry : world.published->dsMappingSource()) published[entry.k] = setOf<Source>(entry.value);
   EXPECT_EQ(published, mappings);
 }
 

@@ -1,0 +1,113 @@
+// What a FEC of a label source costs from its binding to its next hops, and what one change costs that concerns many.
+#include <benchmark/benchmark.h>
+#include <malloc.h>
+
+#include <ctime>
+
+#include "MplsAgent/fec/DownstreamMappingAvailSm.h"
+#include "MplsAgent/fec/EntropyLabelSm.h"
+#include "MplsAgent/fec/FecConfigSm.h"
+#include "MplsAgent/fec/FecForwardingInfoSm.h"
+
+namespace {
+using namespace MplsAgent;
+
+constexpr uint32_t kPeers = 2;
+
+Zonet::IpGenAddr address(uint8_t net, uint32_t host) {
+  return {Zonet::AddressFamily::ipv4,
+          {net, static_cast<uint8_t>(host >> 16), static_cast<uint8_t>(host >> 8), static_cast<uint8_t>(host)}};
+}
+Mpls::FwdEqvClass fecOf(uint32_t i) { return Zonet::IpGenPrefix(address(10, i)); }
+Mpls::RouterId peer(uint32_t i) { return {.lblSpaceValue = static_cast<uint16_t>(1 + i % kPeers)}; }
+
+struct Source {
+  Source(uint32_t fecCount, uint32_t nextHopCount) : fecs(fecCount), nextHops(nextHopCount) {
+    config->localLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTable>());
+    config->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
+    config->intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
+    for (uint32_t i = 0; i < nextHops; ++i) config->intfIpToId()->intfIpToIdIs(address(1, i), peer(i));
+    machines.run<FecForwardingInfoSm>(map, forwardingInfo);
+    machines.run<EntropyLabelSm>(map, config->peerLabelBindingTable(), forwardingInfo);
+    machines.run<FecConfigSm>(config, map, Lumo::make<Mpls::RoutingInfo>(), scheduler);
+    machines.run<DownstreamMappingAvailSm>(sources, published);
+  }
+
+  void addPeerBindings() const {
+    for (uint32_t p = 0; p < kPeers; ++p) {
+      const auto table = config->peerLabelBindingTable()->bindingTableIs(peer(p));
+      for (uint32_t i = 0; i < fecs; ++i) table->bindingIs(fecOf(i))->mplsLsIs({16 + i});
+    }
+  }
+  void addFecs() const {
+    for (uint32_t i = 0; i < fecs; ++i) config->localLabelBindingTable()->bindingIs(fecOf(i))->mplsLsIs({16 + i});
+  }
+  void addNextHops() const {
+    for (uint32_t i = 0; i < fecs; ++i)
+      map->fecConfig(fecOf(i))->viaAllIntfIs({.nextHop = address(1, i % nextHops), .intf = ethernet1});
+  }
+
+  const uint32_t fecs, nextHops;
+  const Zonet::IntfId ethernet1{"Ethernet1"};
+  const Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
+  const Ptr<LfibGenSourceColl> sources = Lumo::make<LfibGenSourceColl>("");
+  const Ptr<LfibGenSource> bundle = sources->lfibGenIs(Mpls::LFib::Source::ldp);
+  const Ptr<LfibGenConfig> config = bundle->lfibGenConfig();
+  const Ptr<FecConfigMap> map = bundle->fecConfigMap();
+  const Ptr<Mpls::ExtraForwardingInfo> forwardingInfo = Lumo::make<Mpls::ExtraForwardingInfo>(Mpls::LFib::Source::ldp);
+  const Ptr<Mpls::DownstreamMappingSourceColl> published = Lumo::make<Mpls::DownstreamMappingSourceColl>();
+  Kiv::Machines machines;
+};
+
+// Reports the processor's time and the memory that one step takes for each FEC.
+class Step {
+ public:
+  Step(benchmark::State& state, std::string name, uint32_t fecs) : state_(state), name_(std::move(name)), fecs_(fecs) {}
+  ~Step() {
+    state_.counters[name_ + "_ns"] = 1e9 / CLOCKS_PER_SEC * static_cast<double>(std::clock() - start_) / fecs_;
+    state_.counters[name_ + "_B"] = static_cast<double>(used() - used_) / fecs_;
+  }
+
+ private:
+  static size_t used() {
+    const auto info = mallinfo2();
+    return info.uordblks + info.hblkhd;
+  }
+  benchmark::State& state_;
+  const std::string name_;
+  const double fecs_;
+  const size_t used_ = used();
+  const std::clock_t start_ = std::clock();
+};
+
+// The router behind the first next hop changes last.
+void fec(benchmark::State& state) {
+  const auto fecs = static_cast<uint32_t>(state.range(0)), nextHops = static_cast<uint32_t>(state.range(1));
+  for (auto _ : state) {
+    const Source source(fecs, nextHops);
+    {
+      const Step step(state, "peers", fecs);
+      source.addPeerBindings();
+    }
+    {
+      const Step step(state, "local", fecs);
+      source.addFecs();
+    }
+    {
+      const Step step(state, "nexthop", fecs);
+      source.addNextHops();
+    }
+    const Step step(state, "router", fecs / nextHops);
+    source.config->intfIpToId()->intfIpToIdIs(address(1, 0), peer(1));
+    source.scheduler->runUntilIdle();
+  }
+}
+BENCHMARK(fec)
+    ->ArgNames({"fecs", "nexthops"})
+    ->Args({100'000, 1})
+    ->Args({1'000'000, 10})
+    ->Args({1'000'000, 1'000'000})
+    ->Unit(benchmark::kMillisecond)
+    ->Iterations(1);
+
+}  // namespace
