@@ -19,9 +19,9 @@ inline uint32_t label(uint32_t i) { return 16 + i; }
 
 inline const Zonet::IntfId kEthernet1("Ethernet1");
 
-// As from a label distribution protocol, which knows another outgoing label for nearly each FEC.
+// As from a label distribution protocol, which knows another outgoing label for each FEC.
 inline Mpls::LfibMplsVia via(uint32_t i) {
-  return {.labelStack = {label(i / 2)},
+  return {.labelStack = {label(i)},
           .intf = kEthernet1,
           .nextHop = address(1, i % 8),
           .labelAction = Zonet::MplsLabelAction::swap,

@@ -67,7 +67,7 @@ class Network {
 
  private:
   static CommonLibMemtab::PeerLbtLabelKey peerLabel(uint32_t i, uint8_t peer) {
-    return {{.rtrIdValue = {peer, peer, peer, peer}}, bench::fec(i), {bench::label(i) / 2 + peer * 500'000u}};
+    return {{.rtrIdValue = {peer, peer, peer, peer}}, bench::fec(i), {bench::label(i)}};
   }
   template <class T>
   Ptr<T> output(const Ptr<Kiv::EntityManager>& store, const std::string& path) {
