@@ -55,12 +55,14 @@ class Story {
       for (const auto& via : tunnel.via)
         lines.insert(text("tunnel ", tunnel.tunnelId, " to ", tunnel.tep, ": ", via.nextHop, " on ", via.intf, ", ",
                           via.labelOperation.action, ' ', via.labelOperation.labelStack));
-    for (const auto& route : hardware_->lfibRoute())
-      for (const auto& key : hardware_->viaSet(route.viaSetKey).viaKey()) {
+    for (const auto& route : hardware_->lfibRoute()) {
+      const auto viaSet = hardware_->viaSet(route.viaSetKey);
+      for (const auto& key : viaSet.viaKey()) {
         const auto via = hardware_->mplsVia(key);
         lines.insert(text("hardware route for label ", route.routeKey, ": ", via.nextHop, " on ", via.intf, ", ",
                           via.labelAction, ' ', via.labelStack));
       }
+    }
     return lines;
   }
 
