@@ -19,6 +19,8 @@ struct TunnelId {
   uint64_t index() const { return value & ((uint64_t{1} << 43) - 1); }
   // Whether packets may get an entropy label on their way into the tunnel.
   bool supportsEntropyLabelPush() const { return tunnelType() == TunnelType::ldpTunnel_; }
+  // Neighbouring numbers stay neighbours, so a table that is filled in their order is written in one sweep.
+  size_t hash() const { return value; }
   // "0x300000000001"
   void print(std::ostream& out) const;
 };
