@@ -1,9 +1,13 @@
-#include "MplsAgent/lfibgen/FecVias.h"
+#include "MplsAgent/lfibgen/FecRoutes.h"
 
 #include "platform/kiv/value/Text.h"
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
+using Mpls::ConsolidatedLfibRoute;
+using Mpls::RouteKey;
+using Mpls::LFib::Source;
+using Zonet::MplsLabel;
 using Zonet::MplsLabelAction;
 
 TRACE_MODULE("LfibGenSm");
@@ -28,7 +32,7 @@ static bool populateViaSetForPeer(const Mpls::LabelBindingTable* peer, const Mpl
   }
   const auto stacks = binding->mplsLs();
   for (const Mpls::MplsDynamicLabelStack& stack : stacks) {
-    const bool pops = stack.top() == Zonet::MplsLabel::implicitNull;
+    const bool pops = stack.top() == MplsLabel::implicitNull;
     viaSet.viaIs({.nextHop = fibVia.nextHop,
                   .labelAction = pops ? MplsLabelAction::pop : MplsLabelAction::swap,
                   .labelStack = stack,
@@ -53,7 +57,7 @@ FecVias computeViaSetForFec(const FecConfig& fecConfig, const Kiv::Ptr<Mpls::Lab
   return result;
 }
 
-MplsLabelAction computeOptimizedLfibLabelAction(const Mpls::ViaSet& viaSet, Zonet::MplsLabel inLabel) {
+MplsLabelAction computeOptimizedLfibLabelAction(const Mpls::ViaSet& viaSet, MplsLabel inLabel) {
   bool allViasPop = true, allViasForward = true;
   for (const Mpls::Via& via : viaSet.via()) {
     allViasPop = allViasPop && via.labelAction == MplsLabelAction::pop;
@@ -61,6 +65,48 @@ MplsLabelAction computeOptimizedLfibLabelAction(const Mpls::ViaSet& viaSet, Zone
   }
   TRACE_DECISION("  allViasPop: {} allViasForward: {}", allViasPop, allViasForward);
   return allViasPop ? MplsLabelAction::pop : allViasForward ? MplsLabelAction::forward : MplsLabelAction::none;
+}
+
+// The writer of BGP keeps one such via for each address family.
+static Mpls::LfibIpLookupVia ipLookupVia(Source source, const Mpls::FwdEqvClass& fec) {
+  if (source != Source::bgpLu)
+    return {{.viaType = Mpls::LfibViaType::ipLookup}, L3::DEFAULT_NS, Mpls::PayloadType::automatic};
+  const bool ipv4 = fec.prefix().af() == Zonet::AddressFamily::ipv4;
+  return {{.viaType = Mpls::LfibViaType::reservedIpLookup},
+          L3::DEFAULT_NS,
+          ipv4 ? Mpls::PayloadType::ipv4_ : Mpls::PayloadType::ipv6_};
+}
+
+ConsolidatedLfibRoute computeUnOptimizedLfibRoute(Source source, const FecConfig& fecConfig, MplsLabel inLabel,
+                                                  const Mpls::ViaSet& viaSet, bool ucmp) {
+  const Mpls::FwdEqvClass& fec = fecConfig.fwdEqvClass();
+  TRACE_HANDLER(", routeKey={}, fec={}", inLabel, fec);
+  ConsolidatedLfibRoute route{RouteKey::fromLabel(inLabel), source, fec, 1, ucmp};
+  for (const Mpls::Via& via : viaSet.via())
+    route.mplsViaIs({.labelStack = via.labelStack,
+                     .weight = via.weight,
+                     .intf = via.intf,
+                     .nextHop = via.nextHop,
+                     .labelAction = via.labelAction,
+                     .payloadType = via.payloadType,
+                     .code = via.code});
+  if (fecConfig.backupPopAndLookupRoute()) route.backupIpLookupViaIs(ipLookupVia(source, fec));
+  return route;
+}
+
+ConsolidatedLfibRoute computeOptimizedLfibRoute(Source source, const FecConfig& fecConfig, MplsLabel inLabel,
+                                                MplsLabelAction action) {
+  const Mpls::FwdEqvClass& fec = fecConfig.fwdEqvClass();
+  TRACE_HANDLER(", routeKey={} fec={}", inLabel, fec);
+  ConsolidatedLfibRoute route{RouteKey::fromLabel(inLabel), source, fec, 1};
+  route.extFecViaIs({.fecId = fecConfig.adjFecId(), .labelAction = action});
+  return route;
+}
+
+ConsolidatedLfibRoute computePopAndLookupRoute(Source source, const Mpls::FwdEqvClass& fec, MplsLabel inLabel) {
+  ConsolidatedLfibRoute route{RouteKey::fromLabel(inLabel), source, fec, 0};
+  route.ipLookupViaIs(ipLookupVia(source, fec));
+  return route;
 }
 
 }  // namespace MplsAgent

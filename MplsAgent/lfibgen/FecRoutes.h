@@ -2,11 +2,13 @@
 #include "MplsAgent/state/FecConfig.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
 #include "platform/mpls/types/Via.h"
+#include "platform/mpls/writer/ConsolidatedLfibRoute.h"
+
+// What the label routes of a FEC look like.
 
 namespace MplsAgent {
 
-// What the label routes of a FEC do with a packet: for each of the FEC's vias, and for each label stack that the router
-// behind it takes for the FEC, they send it there.
+// Where packets of the FEC go: over each of its vias, once for each label stack that the router behind it takes.
 struct FecVias {
   Mpls::ViaSet viaSet;
   bool complete = true;  // every via of the FEC has a router that takes a label
@@ -15,5 +17,16 @@ FecVias computeViaSetForFec(const FecConfig& fecConfig, const Kiv::Ptr<Mpls::Lab
 
 // What all vias do alike with the incoming label: take it off, or leave it as it is. Else none.
 Zonet::MplsLabelAction computeOptimizedLfibLabelAction(const Mpls::ViaSet& viaSet, Zonet::MplsLabel inLabel);
+
+// The route lists its vias; ucmp: their weights count.
+Mpls::ConsolidatedLfibRoute computeUnOptimizedLfibRoute(Mpls::LFib::Source source, const FecConfig& fecConfig,
+                                                        Zonet::MplsLabel inLabel, const Mpls::ViaSet& viaSet,
+                                                        bool ucmp);
+// The route points to the FEC's adjacency in the FIB, which has the same vias.
+Mpls::ConsolidatedLfibRoute computeOptimizedLfibRoute(Mpls::LFib::Source source, const FecConfig& fecConfig,
+                                                      Zonet::MplsLabel inLabel, Zonet::MplsLabelAction action);
+// The route takes the label off and looks the packet up.
+Mpls::ConsolidatedLfibRoute computePopAndLookupRoute(Mpls::LFib::Source source, const Mpls::FwdEqvClass& fec,
+                                                     Zonet::MplsLabel inLabel);
 
 }  // namespace MplsAgent

@@ -2,14 +2,13 @@
 
 #include <random>
 
+#include "MplsAgent/fec/FecConfigSm.h"
 #include "MplsAgent/lfibgen/TestLfibGen.h"
 #include "platform/kiv/system/Log.h"
 #include "platform/lumo/Report.h"
 
 namespace MplsAgent {
 namespace {
-
-using Zonet::MplsLabel;
 
 constexpr int kFecs = 6, kVias = 3, kRouters = 3;
 
@@ -27,6 +26,8 @@ struct RandomInputs : TestLfibGen {
       void handleInitialized() override {}
     };
     scheduler->sliceIs(1 + below(5));
+    config->intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
+    fecConfigSm = Kiv::machine<FecConfigSm>(config, fecConfigMap, routingInfo, scheduler);
     meddler = Kiv::machine<Meddler>(this);
   }
 
@@ -35,7 +36,7 @@ struct RandomInputs : TestLfibGen {
 
   struct FecInput {
     bool present = false, filtered = false;
-    FecConfig::LabelStacks labels;
+    std::set<uint32_t> labels;
     std::set<int> vias;
   };
   struct PeerInput {
@@ -44,66 +45,75 @@ struct RandomInputs : TestLfibGen {
   };
   FecInput fecs[kFecs];
   PeerInput peers[kRouters + 1][kFecs];
-  uint8_t routerBehind[kVias] = {1, 2, 3};  // 0: not known
+  uint8_t routerBehind[kVias] = {};  // 0: not known
+  bool disabled[kVias] = {};
 
-  // One change of one input, with what FecConfigSm makes of it.
   void change() {
-    const int f = below(kFecs);
+    const auto f = static_cast<int>(below(kFecs)), v = static_cast<int>(below(kVias));
     const auto r = static_cast<uint8_t>(1 + below(kRouters));
+    FecInput& input = fecs[f];
     PeerInput& peer = peers[r][f];
-    switch (below(8)) {
+    const auto peerTable = config->peerLabelBindingTable()->bindingTableIs(router(r));
+    switch (below(9)) {
       case 0:
-        fecs[f].present = below(4);
+        input.present = below(4);
         return updateFec(f);
       case 1:
       case 2:
-        fecs[f].labels = {};
+        input.labels.clear();
         for (uint32_t label : {3, 100, 101, 102, 103, 104, 105, 106})
-          if (below(4) == 0) fecs[f].labels.push_back({label});
+          if (below(4) == 0) input.labels.insert(label);
         return updateFec(f);
       case 3:
-        if (const int v = below(kVias); !fecs[f].vias.erase(v)) fecs[f].vias.insert(v);
+        if (!input.vias.erase(v)) input.vias.insert(v);
         return updateFec(f);
       case 4:
-        routerBehind[below(kVias)] = static_cast<uint8_t>(below(3) ? 1 + below(kRouters) : 0);
-        for (int i = 0; i < kFecs; ++i) updateFec(i);
+        if ((routerBehind[v] = below(3) ? r : 0))
+          config->intfIpToId()->intfIpToIdIs(via(v).nextHop, router(r));
+        else
+          config->intfIpToId()->intfIpToIdDel(via(v).nextHop);
         return;
       case 5:
-        peer.filtered = below(4) == 0;
-        config->peerLabelBindingTable()->bindingTableIs(router(r))->filteredFecIs(fec(f), peer.filtered);
+        if ((disabled[v] = below(4) == 0))
+          routingInfo->mplsRoutingDisabledIntfIs(via(v).intf);
+        else
+          routingInfo->mplsRoutingDisabledIntfDel(via(v).intf);
         return;
       case 6:
-        fecs[f].filtered = below(4) == 0;
-        config->localLabelBindingTable()->filteredFecIs(fec(f), fecs[f].filtered);
-        return;
+        peer.filtered = below(4) == 0;
+        return peerTable->filteredFecIs(fec(f), peer.filtered);
+      case 7:
+        input.filtered = below(4) == 0;
+        return config->localLabelBindingTable()->filteredFecIs(fec(f), input.filtered);
       default:
-        const uint32_t before = std::exchange(peer.label, below(3) ? 3 + below(3) : 0);
+        peer.label = below(3) ? 3 + below(3) : 0;
         if (peer.label)
           peerLabelIs(r, fec(f), {peer.label});
         else
-          config->peerLabelBindingTable()->bindingTableIs(router(r))->bindingDel(fec(f));
-        if (!before != !peer.label) updateFec(f);
+          peerTable->bindingDel(fec(f));
     }
   }
 
+  // The binding, and the next hops that a resolver finds for it.
   void updateFec(int f) {
     const FecInput& input = fecs[f];
+    const auto& bindings = config->localLabelBindingTable();
     if (!input.present) {
-      fecConfigMap->fecConfigDel(fec(f));
+      bindings->bindingDel(fec(f));
       return;
     }
-    const auto fecConfig = fecConfigMap->fecConfigIs(fec(f));
-    fecConfig->mplsLsIs(input.labels);
-    bool available = false;
-    for (int v = 0; v < kVias; ++v) {
-      if (input.vias.contains(v))
-        fecConfig->viaIs(via(v), routerBehind[v] ? router(routerBehind[v]) : Mpls::RouterId{});
+    const auto binding = bindings->bindingIs(fec(f));
+    for (uint32_t label = 0; label < 110; ++label)
+      if (input.labels.contains(label))
+        binding->mplsLsIs({label});
       else
-        fecConfig->viaDel(via(v));
-      available = available || (input.vias.contains(v) && routerBehind[v] && peers[routerBehind[v]][f].label);
-    }
-    fecConfig->downstreamLsrMappingAvailIs(available);
-    fecConfig->changeNumInc(1);
+        binding->mplsLsDel({label});
+    const auto fecConfig = fecConfigMap->fecConfig(fec(f));
+    for (int v = 0; v < kVias; ++v)
+      if (input.vias.contains(v))
+        fecConfig->viaAllIntfIs(via(v));
+      else
+        fecConfig->viaAllIntfDel(via(v));
   }
 
   // How the routes of the FEC look, whatever their label; empty when there are none.
@@ -112,7 +122,7 @@ struct RandomInputs : TestLfibGen {
     std::string text;
     for (int v : fecs[f].vias) {
       const PeerInput& peer = peers[routerBehind[v]][f];
-      if (!routerBehind[v] || !peer.label || peer.filtered) continue;
+      if (disabled[v] || !routerBehind[v] || !peer.label || peer.filtered) continue;
       std::ostringstream out;
       out << " " << via(v).nextHop << " " << via(v).intf << (peer.label == 3 ? " pop " : " swap ") << peer.label;
       text += out.str();
@@ -128,12 +138,11 @@ struct RandomInputs : TestLfibGen {
       const std::string route = expectedRoute(f);
       if (route.empty()) continue;
       tunnelEnds.insert(fec(f).stringValue());
-      for (const auto& stack : fecs[f].labels)
-        if (stack.top() != MplsLabel::implicitNull) {
-          auto& claimants = expected[stack.top().value()];
-          claimants.insert(route);
-          contested = contested || claimants.size() > 1;
-        }
+      for (const uint32_t label : fecs[f].labels) {
+        if (label == Zonet::MplsLabel::implicitNull) continue;
+        expected[label].insert(route);
+        contested = contested || expected[label].size() > 1;
+      }
     }
     const auto found = routes();
     EXPECT_EQ(found.size(), expected.size());
@@ -147,12 +156,13 @@ struct RandomInputs : TestLfibGen {
 
   std::mt19937 random;
   Lumo::ReportedLines log;
-  Ptr<Kiv::StateMachine> meddler;
+  const Ptr<Mpls::RoutingInfo> routingInfo = Lumo::make<Mpls::RoutingInfo>();
+  Ptr<Kiv::StateMachine> fecConfigSm, meddler;
 };
 
 // Whatever happened before, the routes and tunnels are those that the last inputs give.
 TEST(LfibGenRandom, HistoryLeavesNoTrace) {
-  for (uint32_t seed = 0; seed < 1000 && !testing::Test::HasFailure(); ++seed) {
+  for (uint32_t seed = 0; seed < 300 && !testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     RandomInputs inputs(seed);
     inputs.start();

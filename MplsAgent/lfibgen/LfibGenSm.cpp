@@ -1,6 +1,5 @@
 #include "MplsAgent/lfibgen/LfibGenSm.h"
 
-#include "MplsAgent/lfibgen/FecVias.h"
 #include "platform/kiv/system/Toggle.h"
 #include "platform/trace/Trace.h"
 
@@ -25,8 +24,7 @@ bool mayUseExternalFec(Source source) {
          source == Source::ospfSrV4Prefix || source == Source::ospfProxySegment;
 }
 
-// A source that leads from one protocol to another serves the FECs that the latter stands behind: the flag that says
-// so.
+// A source that leads from one protocol to another serves those FECs whose bindings say that the latter is behind them.
 bool Mpls::FecLabelSetFlags::*requiredFlag(Source source) {
   switch (source) {
     case Source::bgpLuToLdp:
@@ -79,8 +77,9 @@ void LfibGenSm::handleInitialized() {
   follow<LfibGenConfig::localLabelBindingTableAttr>(config_, [this](const Ptr<LabelBindingTable>& now, auto&) {
     using Table = LabelBindingTable;
     watch<Table::filteredFecAttr>(now, [this](const Fec& fec) { scheduleRouteReview(fec); });
-    watch<Table::bindingAttr, FecLabelSet::fecLabelSetFlagsAttr>(now,
-                                                                 [this](const Fec& fec) { scheduleRouteReview(fec); });
+    if (requiredFlag(source_))
+      watch<Table::bindingAttr, FecLabelSet::fecLabelSetFlagsAttr>(
+          now, [this](const Fec& fec) { scheduleRouteReview(fec); });
     scheduleAllRoutes();
   });
   follow<LfibGenConfig::peerLabelBindingTableAttr>(config_, [this](const Ptr<LabelBindingTableColl>& now, auto&) {
@@ -171,10 +170,10 @@ void LfibGenSm::computeLfibForFec(const Fec& fec) {
 bool LfibGenSm::allowLfibForFec(const Fec& fec) const {
   const Ptr<LabelBindingTable>& local = config_->localLabelBindingTable();
   if (!local || local->filteredFec(fec)) return false;
-  const auto flags = requiredFlag(source_);
-  if (!flags) return true;
+  const auto flag = requiredFlag(source_);
+  if (!flag) return true;
   const auto binding = local->binding(fec);
-  return binding && binding->fecLabelSetFlags().*flags;
+  return binding && binding->fecLabelSetFlags().*flag;
 }
 
 void LfibGenSm::addOrRemoveLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels) {
@@ -210,62 +209,22 @@ void LfibGenSm::addLfibForFec(const FecConfig& fecConfig, const InLabels& inLabe
     if (!addOwnerMappings(fec, inLabel)) continue;
     const MplsLabelAction action =
         lfibOptimization ? computeOptimizedLfibLabelAction(vias.viaSet, inLabel) : MplsLabelAction::none;
-    if (action == MplsLabelAction::none)
-      computeUnOptimizedLfibRoute(fecConfig, inLabel, vias.viaSet, ucmp);
-    else
-      computeOptimizedLfibRoute(fecConfig, inLabel, action);
+    lfibWriter_->lfibRouteIs(action == MplsLabelAction::none
+                                 ? computeUnOptimizedLfibRoute(source_, fecConfig, inLabel, vias.viaSet, ucmp)
+                                 : computeOptimizedLfibRoute(source_, fecConfig, inLabel, action));
   }
   if (tunnels_) tunnels_->publish(fecConfig, vias.viaSet, ucmp, takesEntropyLabel(fec));
   routeDelayedDelete_.delFec(fec);
 }
 
-void LfibGenSm::computeUnOptimizedLfibRoute(const FecConfig& fecConfig, MplsLabel inLabel, const Mpls::ViaSet& viaSet,
-                                            bool ucmp) {
-  const Fec& fec = fecConfig.fwdEqvClass();
-  TRACE_HANDLER(", routeKey={}, fec={}", inLabel, fec);
-  Mpls::ConsolidatedLfibRoute route{Mpls::RouteKey::fromLabel(inLabel), source_, fec, 1, ucmp};
-  for (const Mpls::Via& via : viaSet.via())
-    route.mplsViaIs({.labelStack = via.labelStack,
-                     .weight = via.weight,
-                     .intf = via.intf,
-                     .nextHop = via.nextHop,
-                     .labelAction = via.labelAction,
-                     .payloadType = via.payloadType,
-                     .code = via.code});
-  if (fecConfig.backupPopAndLookupRoute()) route.backupIpLookupViaIs(ipLookupVia(fec));
-  lfibWriter_->lfibRouteIs(route);
-}
-
-void LfibGenSm::computeOptimizedLfibRoute(const FecConfig& fecConfig, MplsLabel inLabel, MplsLabelAction action) {
-  const Fec& fec = fecConfig.fwdEqvClass();
-  TRACE_HANDLER(", routeKey={} fec={}", inLabel, fec);
-  Mpls::ConsolidatedLfibRoute route{Mpls::RouteKey::fromLabel(inLabel), source_, fec, 1};
-  route.extFecViaIs({.fecId = fecConfig.adjFecId(), .labelAction = action});
-  lfibWriter_->lfibRouteIs(route);
-}
-
 void LfibGenSm::computeLfibForPopAndLookupRoute(const Fec& fec, const InLabels& inLabels) {
   for (const MplsLabel inLabel : inLabels) {
     if (!addOwnerMappings(fec, inLabel)) continue;
-    Mpls::ConsolidatedLfibRoute route{Mpls::RouteKey::fromLabel(inLabel), source_, fec, 0};
-    route.ipLookupViaIs(ipLookupVia(fec));
     TRACE_DECISION("installed popAndLookup route for {}", fec);
-    lfibWriter_->lfibRouteIs(route);
+    lfibWriter_->lfibRouteIs(computePopAndLookupRoute(source_, fec, inLabel));
   }
   if (tunnels_) tunnels_->withdraw(fec);
   routeDelayedDelete_.delFec(fec);
-}
-
-// BGP's writer keeps one such via for each address family.
-Mpls::LfibIpLookupVia LfibGenSm::ipLookupVia(const Fec& fec) const {
-  using enum Mpls::PayloadType;
-  const bool bgpLu = source_ == Source::bgpLu;
-  const bool isIpv4 = fec.prefix().af() == Zonet::AddressFamily::ipv4;
-  return {.viaKey = {.viaType = bgpLu ? Mpls::LfibViaType::reservedIpLookup : Mpls::LfibViaType::ipLookup},
-          .vrfName = L3::DEFAULT_NS,
-          .payloadType = !bgpLu   ? automatic
-                         : isIpv4 ? ipv4_
-                                  : ipv6_};
 }
 
 bool LfibGenSm::isExternalFecSupported() const {

@@ -1,6 +1,6 @@
 #pragma once
+#include "MplsAgent/lfibgen/FecRoutes.h"
 #include "MplsAgent/lfibgen/FecTunnels.h"
-#include "MplsAgent/lfibgen/FecVias.h"
 #include "MplsAgent/lfibgen/LabelConflicts.h"
 #include "MplsAgent/lfibgen/OrderedTimeFecColl.h"
 #include "MplsAgent/state/FecConfigMap.h"
@@ -57,14 +57,10 @@ class LfibGenSm final : public Kiv::StateMachine {
   bool allowLfibForFec(const Fec& fec) const;
   void addOrRemoveLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels);
   void addLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias);
-  void computeUnOptimizedLfibRoute(const FecConfig& fecConfig, Zonet::MplsLabel inLabel, const Mpls::ViaSet& viaSet,
-                                   bool ucmp);
-  void computeOptimizedLfibRoute(const FecConfig& fecConfig, Zonet::MplsLabel inLabel, Zonet::MplsLabelAction action);
   void computeLfibForPopAndLookupRoute(const Fec& fec, const InLabels& inLabels);
   void processRouteDelayedDelete(const Fec& fec, const InLabels& inLabels);
   void removeLfibForFec(const Fec& fec, const InLabels& inLabels);
 
-  Mpls::LfibIpLookupVia ipLookupVia(const Fec& fec) const;
   bool isExternalFecSupported() const;
   bool isUcmpEligibleFec(const FecConfig& fecConfig) const;
   bool takesEntropyLabel(const Fec& fec) const;
