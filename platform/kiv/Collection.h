@@ -66,8 +66,11 @@ class Collection {
   Member* find(size_t hash, Test isIt) const {
     if (!body_) return nullptr;
     if (body_->isLarge()) {
-      for (uint32_t i = *head(bucketOf(hash)); i != kEnd; i = slot(i).next)
-        if (isIt(slot(i).member)) return &slot(i).member;
+      for (uint32_t i = *head(bucketOf(hash)); i != kEnd;) {
+        Slot& s = largeSlot(body_, i);
+        if (isIt(s.member)) return &s.member;
+        i = s.next;
+      }
       return nullptr;
     }
     Slot* slots = shortSlots(body_);
@@ -101,10 +104,10 @@ class Collection {
     uint32_t i = 0;
     if (body_->isLarge()) {
       uint32_t* from = head(bucket(key));
-      while (*from != kEnd && !(slot(*from).member.key() == key)) from = &slot(*from).next;
+      while (*from != kEnd && !(largeSlot(body_, *from).member.key() == key)) from = &largeSlot(body_, *from).next;
       if (*from == kEnd) return std::nullopt;
       i = *from;
-      *from = slot(i).next;
+      *from = largeSlot(body_, i).next;
     } else {
       Slot* slots = shortSlots(body_);
       while (i < body_->end && (slots[i].next & kFree || !(slots[i].member.key() == key))) ++i;
@@ -123,8 +126,9 @@ class Collection {
     Body* body = std::exchange(body_, nullptr);
     if (!body) return;
     WalkPlace::moved(body, nullptr);
-    for (uint32_t i = 0; i < body->end; ++i)
-      if (Slot& s = slotOf(body, i); !(s.next & kFree)) std::destroy_at(&s.member);
+    if constexpr (!std::is_trivially_destructible_v<Member>)
+      for (uint32_t i = 0; i < body->end; ++i)
+        if (Slot& s = slotOf(body, i); !(s.next & kFree)) std::destroy_at(&s.member);
     discard(body);
   }
 
@@ -159,7 +163,7 @@ class Collection {
   static constexpr uint32_t kEnd = 0x7fffffff;  // of a chain of slots
   static constexpr uint32_t kFree = 0x80000000;
   static constexpr uint32_t kShort = 8;
-  static constexpr uint32_t kFirst = 16;  // slots in the first segment and in the second; each later one doubles
+  static constexpr uint32_t kFirst = 16;  // slots in the first segment; each later one has twice as many
 
   // In use, `next` is the next slot of the same bucket; free, it is marked and names the next free one.
   struct Slot {
@@ -168,7 +172,7 @@ class Collection {
       Member member;
     };
   };
-  // Followed by the slots, or, when large, by the addresses of the segments: bucket heads, then slots.
+  // Followed by the slots, or, when large, by the addresses of the segments: slots, then as many bucket heads.
   struct alignas(std::max(alignof(Slot), alignof(void*))) Body {
     uint32_t live = 0, end = 0, capacity = 0, free = kEnd;
     bool isLarge() const { return capacity > kShort; }
@@ -176,23 +180,22 @@ class Collection {
 
   static Slot* shortSlots(Body* body) { return reinterpret_cast<Slot*>(body + 1); }
   static std::byte** segments(Body* body) { return reinterpret_cast<std::byte**>(body + 1); }
-  static uint32_t segmentOf(uint32_t i) { return i < kFirst ? 0 : std::bit_width(i / kFirst); }
-  static uint32_t segmentSize(uint32_t segment) { return segment ? kFirst << (segment - 1) : kFirst; }
-  static uint32_t offsetOf(uint32_t i) { return i < kFirst ? i : i - std::bit_floor(i); }
-  static size_t headBytes(uint32_t segment) {
-    return (segmentSize(segment) * sizeof(uint32_t) + alignof(Slot) - 1) / alignof(Slot) * alignof(Slot);
+  // Counted on from kFirst, the numbers of a segment share their highest bit, which is also its size.
+  static uint32_t segmentOf(uint32_t i) { return __builtin_clz(kFirst) - __builtin_clz(i + kFirst); }
+  static uint32_t segmentSize(uint32_t segment) { return kFirst << segment; }
+  static uint32_t offsetOf(uint32_t i) { return i + kFirst - segmentSize(segmentOf(i)); }
+  static Slot& largeSlot(Body* body, uint32_t i) {
+    return reinterpret_cast<Slot*>(segments(body)[segmentOf(i)])[offsetOf(i)];
   }
-  static Slot& slotOf(Body* body, uint32_t i) {
-    if (!body->isLarge()) return shortSlots(body)[i];
-    const uint32_t segment = segmentOf(i);
-    return reinterpret_cast<Slot*>(segments(body)[segment] + headBytes(segment))[offsetOf(i)];
-  }
+  static Slot& slotOf(Body* body, uint32_t i) { return body->isLarge() ? largeSlot(body, i) : shortSlots(body)[i]; }
   Slot& slot(uint32_t i) const { return slotOf(body_, i); }
 
   // There are as many buckets as slots were ever used. Each new one takes its share of an earlier one, so every
   // insertion costs the same.
   uint32_t* head(uint32_t bucket) const {
-    return reinterpret_cast<uint32_t*>(segments(body_)[segmentOf(bucket)]) + offsetOf(bucket);
+    const uint32_t segment = segmentOf(bucket);
+    std::byte* heads = segments(body_)[segment] + segmentSize(segment) * sizeof(Slot);
+    return reinterpret_cast<uint32_t*>(heads) + offsetOf(bucket);
   }
   uint32_t bucket(const Key& key) const { return bucketOf(std::hash<Key>()(key)); }
   uint32_t bucketOf(size_t hash) const {
@@ -201,22 +204,25 @@ class Collection {
     return b < body_->end ? b : b - full / 2;
   }
   void splitBucket(uint32_t added) {
-    *head(added) = kEnd;
+    uint32_t* to = head(added);
+    *to = kEnd;
     if (!added) return;
     for (uint32_t* from = head(added - std::bit_floor(added)); *from != kEnd;) {
       const uint32_t i = *from;
-      if (bucket(slot(i).member.key()) == added) {
-        *from = slot(i).next;
-        slot(i).next = *head(added);
-        *head(added) = i;
+      Slot& s = largeSlot(body_, i);
+      if (bucket(s.member.key()) == added) {
+        *from = s.next;
+        s.next = *to;
+        *to = i;
       } else {
-        from = &slot(i).next;
+        from = &s.next;
       }
     }
   }
   void link(uint32_t i) {
-    uint32_t* first = head(bucket(slot(i).member.key()));
-    slot(i).next = *first;
+    Slot& s = largeSlot(body_, i);
+    uint32_t* first = head(bucket(s.member.key()));
+    s.next = *first;
     *first = i;
   }
 
@@ -229,6 +235,9 @@ class Collection {
     Body* body = new (allocate(sizeof(Body) + bytes)) Body;
     body->capacity = capacity;
     return body;
+  }
+  static std::byte* newSegment(uint32_t segment) {
+    return static_cast<std::byte*>(allocate(segmentSize(segment) * (sizeof(Slot) + sizeof(uint32_t))));
   }
   void grow() {
     if (!body_)
@@ -245,7 +254,7 @@ class Collection {
       body_ = newBody(capacity * sizeof(Slot), capacity);
     } else {
       body_ = newBody(sizeof(std::byte*), kFirst);
-      segments(body_)[0] = static_cast<std::byte*>(allocate(headBytes(0) + kFirst * sizeof(Slot)));
+      segments(body_)[0] = newSegment(0);
     }
     body_->live = old->live;
     while (body_->end < old->end) {
@@ -261,7 +270,7 @@ class Collection {
   }
   void addSegment() {
     const uint32_t count = segmentOf(body_->capacity);
-    auto* segment = static_cast<std::byte*>(allocate(headBytes(count) + segmentSize(count) * sizeof(Slot)));
+    std::byte* segment = newSegment(count);
     if (std::has_single_bit(count)) {  // no room for another address
       Body* old = body_;
       body_ = newBody(2 * count * sizeof(std::byte*), 0);
@@ -271,7 +280,7 @@ class Collection {
       std::free(old);
     }
     segments(body_)[count] = segment;
-    body_->capacity *= 2;
+    body_->capacity += segmentSize(count);
   }
   static void discard(Body* body) {
     WalkPlace::moved(body, nullptr);

@@ -32,10 +32,19 @@ void Hub::pack() {
   unpacked_ = false;
 }
 
+// Most of the time goes into passing over the watches of other attributes, so that must take no call of memcmp.
+size_t Hub::find(const AttributePath& path, size_t i, size_t end) const {
+  const Place* places = places_.data();
+  while (i < end && !(places[i].path[0] == path[0] && places[i].path[1] == path[1] && places[i].path[2] == path[2]))
+    ++i;
+  return i;
+}
+
 void Hub::fire(const Change& change) noexcept {
   ++depth_;
-  for (size_t i = 0, end = places_.size(); i < end; ++i) {
-    if (places_[i].path != change.path || !places_[i].watch || !places_[i].watch->owner_->reacts()) continue;
+  const size_t end = places_.size();
+  for (size_t i = find(change.path, 0, end); i < end; i = find(change.path, i + 1, end)) {
+    if (!places_[i].watch || !places_[i].watch->owner_->reacts()) continue;
     const Ptr<Watch> watch = places_[i].watch;
     const Ptr<StateMachine> machine(watch->owner_);
     watch->fire(change);
@@ -57,6 +66,11 @@ bool Entity::observed() const {
 
 // Finds everybody who is to be told before the first reaction may move anything.
 void Entity::publish(uint32_t attribute, const void* key, const void* before) const {
+  if (!owner_) {
+    if (!hub_ || !hub_->mayWatch(attribute)) return;
+    const Ptr<const Entity> self(this);
+    return Ptr<Hub>(hub_)->fire({{attribute, 0, 0}, key, before, {}});
+  }
   struct Stop {
     Ptr<Hub> hub;
     Change change;

@@ -56,6 +56,8 @@ class Hub final : public Lumo::Object {
     Ptr<Watch> watch;  // null: gone, to be cleared when no call runs
   };
   void pack();
+  // The first place from i on that watches this path, else end.
+  size_t find(const AttributePath& path, size_t i, size_t end) const;
   std::vector<Place> places_;
   uint64_t attributes_ = 0;
   uint32_t depth_ = 0;

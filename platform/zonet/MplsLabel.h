@@ -30,7 +30,8 @@ class MplsLabel {
   constexpr explicit operator bool() const { return value_ != null; }
 
   constexpr auto operator<=>(const MplsLabel&) const = default;
-  constexpr size_t hash() const { return Kiv::mixHash(0, value_); }
+  // Labels are given out in a row, and neighbours get neighbouring places in hashed tables.
+  constexpr size_t hash() const { return value_; }
 
  private:
   uint32_t value_ = null;

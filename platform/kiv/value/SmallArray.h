@@ -2,6 +2,7 @@
 #include <compare>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <initializer_list>
 #include <new>
 #include <utility>
@@ -22,8 +23,12 @@ class SmallArray {
     for (const T& value : values) push_back(value);
   }
   SmallArray(const SmallArray& other) {
-    reserve(other.size_);
-    for (const T& value : other) push_back(value);
+    if (kPlain && other.room_ == inlineRoom) {
+      copyBytes(other);
+    } else {
+      reserve(other.size_);
+      for (const T& value : other) push_back(value);
+    }
   }
   SmallArray(SmallArray&& other) noexcept { take(other); }
   ~SmallArray() { drop(); }
@@ -96,18 +101,28 @@ class SmallArray {
   }
 
  private:
+  // Arrays of plain values are copied and moved as one piece of memory.
+  static constexpr bool kPlain = std::is_trivially_copyable_v<T>;
+  void copyBytes(const SmallArray& other) noexcept {
+    std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof other);
+  }
   void moveTo(T* memory) noexcept {
     for (T& value : *this) new (memory++) T(std::move(value));
   }
   // Leaves the array empty and without memory.
   void drop() noexcept {
+    if (kPlain) size_ = 0;
     while (size_ > 0) pop_back();
     if (room_ > inlineRoom) ::operator delete(heap_);
     room_ = inlineRoom;
   }
   // Empties the other; this one must be empty and without memory.
   void take(SmallArray& other) noexcept {
-    if (other.room_ > inlineRoom) {
+    if constexpr (kPlain) {
+      copyBytes(other);
+      other.size_ = 0;
+      other.room_ = inlineRoom;
+    } else if (other.room_ > inlineRoom) {
       heap_ = other.heap_;
       room_ = std::exchange(other.room_, inlineRoom);
       size_ = std::exchange(other.size_, 0);

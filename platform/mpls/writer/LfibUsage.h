@@ -84,13 +84,16 @@ class LfibUsage final : public Kiv::StateMachine {
   void useViaSet(const LfibViaSetKey& key, int32_t change);
   void useVias(const LfibViaSet& viaSet, int32_t change);
 
-  // Neighbouring keys get neighbouring hashes: most sets have one via, numbered in the order of their writing.
+  // The hashes need not cover everything. But in a table of a million, what is written in a row should lie in a row:
+  // most sets have one via, numbered in the order of their writing, and peers give out their labels in a row.
   static size_t contentHash(const LfibViaSet& viaSet);
+  static size_t contentHash(const LfibViaKey& kind, const LfibMplsVia& via) {
+    return Kiv::hashFields(kind.source, via.nextHop, via.intf, via.weight) + via.labelStack.top().value();
+  }
   template <class Via>
   static size_t contentHash(const LfibViaKey& kind, const Via& via) {
-    return via.withFields([&](const LfibViaKey&, const auto&... field) {
-      return Kiv::hashFields(static_cast<uint32_t>(kind.source) << 8 | static_cast<uint32_t>(kind.viaType), field...);
-    });
+    return via.withFields(
+        [&](const LfibViaKey&, const auto&... field) { return Kiv::hashFields(kind.source, kind.viaType, field...); });
   }
   template <class Via>
   static bool sameContent(const Via& a, const Via& b) {
