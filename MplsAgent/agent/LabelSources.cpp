@@ -165,7 +165,7 @@ void LabelSources::lfibGenSourceSetupAlt(Source source) {
                           Mpls::lfibWriterFactory(ctx_->status->lfibColl(source)->memtabLfib()),
                           Kiv::machine<LdpTunnels>(ctx_->ldpTunnelTable, ctx_->scheduler), grState);
   machines.run<LdpLfibGenConfigSm>(ctx_->ldpStatusColl, config);
-  machines.run<LdpMplsLibSmManager>(ctx_->ldpStatusColl, config, ctx_->ldpCommonLibLabelBindingTable);
+  machines.run<LdpMplsLibSmManager>(ctx_->ldpStatusColl, config, ctx_->ldpCommonLibLabelBindingTable, ctx_->scheduler);
 }
 
 // A source that leads from one protocol to another uses the tables that belong to theirs.

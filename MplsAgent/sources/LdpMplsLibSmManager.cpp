@@ -10,10 +10,12 @@ using Ldp::LdpStatusColl;
 TRACE_MODULE("LdpMplsLibSm");
 
 LdpMplsLibSmManager::LdpMplsLibSmManager(Ptr<const LdpStatusColl> ldpStatusColl, Ptr<const LfibGenConfig> lfibGenConfig,
-                                         Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable)
+                                         Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable,
+                                         Ptr<Zok::TaskScheduler> scheduler)
     : ldpStatusColl_(std::move(ldpStatusColl)),
       lfibGenConfig_(std::move(lfibGenConfig)),
-      ldpCommonLibLabelBindingTable_(std::move(ldpCommonLibLabelBindingTable)) {
+      ldpCommonLibLabelBindingTable_(std::move(ldpCommonLibLabelBindingTable)),
+      task_(this, std::move(scheduler), "LdpMplsLibSmManager", [this] { processMappingTable(); }) {
   const auto reaction = [this](const L3::VrfName& vrfName) { handleLdpGrStatus(vrfName); };
   watch<LdpStatusColl::grStatusAttr>(ldpStatusColl_, reaction);
   watch<LdpStatusColl::grStatusAttr, LdpGrStatus::mappingTableAttr>(ldpStatusColl_, reaction);
@@ -23,14 +25,14 @@ void LdpMplsLibSmManager::handleInitialized() {
   LUMO_ASSERT(mplsLocalLabelBindingTable() && "Internal Error");
   LUMO_ASSERT(mplsPeerLabelBindingTableColl() && "Internal Error");
   LUMO_ASSERT(intfIpToRouterIdMappingTable() && "Internal Error");
-  handleLdpGrStatus(L3::DEFAULT_NS);
+  processMappingTable();
 }
 
 void LdpMplsLibSmManager::handleDelete() { stopImport(); }
 
 void LdpMplsLibSmManager::handleLdpGrStatus(const L3::VrfName& vrfName) {
   TRACE_HANDLER(vrfName);
-  if (vrfName == L3::DEFAULT_NS) rerun_([this] { processMappingTable(); });
+  if (vrfName == L3::DEFAULT_NS) task_.scheduleTask();
 }
 
 void LdpMplsLibSmManager::processMappingTable() {

@@ -1,9 +1,9 @@
 #pragma once
 #include "MplsAgent/sources/LdpMplsLibSm.h"
 #include "MplsAgent/state/LfibGenConfig.h"
-#include "platform/kiv/Rerun.h"
 #include "platform/kiv/Slot.h"
 #include "platform/mpls/commonlib/CommonLibConsumerSm.h"
+#include "platform/zok/TaskScheduler.h"
 
 // What a label source takes from its protocol and from next-hop resolvers.
 //
@@ -24,7 +24,8 @@ class LdpMplsLibSmManager final : public Kiv::StateMachine {
  public:
   // The tables of lfibGenConfig are set, and stay.
   LdpMplsLibSmManager(Ptr<const Ldp::LdpStatusColl> ldpStatusColl, Ptr<const LfibGenConfig> lfibGenConfig,
-                      Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable);
+                      Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable,
+                      Ptr<Zok::TaskScheduler> scheduler);
 
  private:
   void handleInitialized() override;
@@ -54,7 +55,8 @@ class LdpMplsLibSmManager final : public Kiv::StateMachine {
   Kiv::Slot<LdpMplsLibSm, Kiv::Replace::buildFirst, Ptr<const Ldp::LdpIdIntfIpMappingTable>,
             Ptr<Mpls::IntfIpToRouterIdMappingTable>>
       ldpLibSm_;
-  Kiv::Rerun rerun_;
+  // Machines are exchanged in a turn of its own: one that is at work would go on beside its successor.
+  Zok::TimerTask task_;
 };
 
 }  // namespace MplsAgent

@@ -27,6 +27,7 @@ struct LdpImport : testing::Test {
   }
   const Mpls::IntfIpToRouterIdMappingTable& routers() const { return *config->intfIpToId(); }
 
+  const Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
   const Ptr<Ldp::LdpStatusColl> ldpStatus = Lumo::make<Ldp::LdpStatusColl>();
   const Ptr<LfibGenConfig> config = Lumo::make<LfibGenConfig>();
   const Ptr<CommonLibMemtab::LabelBindingTable> shared = Lumo::make<CommonLibMemtab::LabelBindingTable>();
@@ -34,13 +35,15 @@ struct LdpImport : testing::Test {
 };
 
 TEST_F(LdpImport, RunsWhileTheDefaultVrfHasAMappingTable) {
-  auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, config, shared);
+  auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, config, shared, scheduler);
   ldpStatus->grStatusIs("blue")->mappingTableIs(mapping);
   const auto grStatus = ldpStatus->grStatusIs(L3::DEFAULT_NS);
+  scheduler->runUntilIdle();
   EXPECT_EQ(config->localLabelBindingTable()->bindings(), 0u);
   EXPECT_EQ(routers().intfIpToIds(), 0u);
 
   grStatus->mappingTableIs(mapping);
+  scheduler->runUntilIdle();
   EXPECT_TRUE(config->localLabelBindingTable()->bindingHas(kFec));
   EXPECT_TRUE(config->peerLabelBindingTable()->bindingTableHas({.rtrIdValue = {2, 2, 2, 2}}));
   EXPECT_EQ(routers().intfIpToId(kOne), (RouterId{.rtrIdValue = {1, 1, 1, 1}, .lblSpaceValue = 3}));
@@ -52,11 +55,13 @@ TEST_F(LdpImport, RunsWhileTheDefaultVrfHasAMappingTable) {
   EXPECT_TRUE(routers().intfIpToIdHas(kTwo));
 
   ldpStatus->grStatusDel(L3::DEFAULT_NS);
+  scheduler->runUntilIdle();
   EXPECT_EQ(routers().intfIpToIds(), 0u);
   shared->localLbtLabelDel({kFec, {100}});
   EXPECT_TRUE(config->localLabelBindingTable()->bindingHas(kFec));
 
   ldpStatus->grStatusIs(L3::DEFAULT_NS)->mappingTableIs(mapping);
+  scheduler->runUntilIdle();
   EXPECT_FALSE(config->localLabelBindingTable()->bindingHas(kFec));
   EXPECT_TRUE(routers().intfIpToIdHas(kTwo));
   manager = nullptr;
@@ -73,12 +78,13 @@ TEST_F(LdpImport, AnotherMappingTableChangesOnlyWhatDiffers) {
   };
   const auto grStatus = ldpStatus->grStatusIs(L3::DEFAULT_NS);
   grStatus->mappingTableIs(mapping);
-  const auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, config, shared);
+  const auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, config, shared, scheduler);
   const auto listener = Kiv::machine<Listener>(config->intfIpToId());
   const auto next = Lumo::make<LdpIdIntfIpMappingTable>();
   next->intfIpToLdpIdIs(kOne, mapping->intfIpToLdpId(kOne));
   next->intfIpToLdpIdIs(kTwo, {.lsrId = {2, 2, 2, 2}});
   grStatus->mappingTableIs(next);
+  scheduler->runUntilIdle();
   EXPECT_EQ(listener->heard, std::set{kTwo});
   mapping->intfIpToLdpIdDel(kOne);
   EXPECT_EQ(routers().intfIpToIds(), 2u);
