@@ -82,7 +82,6 @@ TEST_F(AgentTest, WithdrawsWhatItPublishedBeforeACrashForASourceThatIsOffNow) {
   config->mplsRoutingIs(true);
   ldp->grStatusIs(defaultVrf);
   start();
-  const auto tunnels = ctx().ldpTunnelTable;
   const auto requests = ctx().ldpNexthopConfig;
   tunnels->entryIs({.tunnelId = {1}});
   EXPECT_TRUE(requests->vrfHas(defaultVrf));
@@ -95,7 +94,6 @@ TEST_F(AgentTest, WithdrawsWhatItPublishedBeforeACrashForASourceThatIsOffNow) {
 }
 
 TEST_F(AgentTest, ASourceNeverGivesTwoViasOneNumber) {
-  const auto transit = shared<Mpls::LfibStatus>("mpls/transitLfib");
   transit->viaSetIs(Mpls::LfibViaSet({.id = 7, .source = Source::ldp}));
   transit->extFecViaIs({.viaKey = {Source::ldp, Mpls::LfibViaType::extFec, 9}});
   transit->mplsViaIs({.viaKey = {Source::rsvp, Mpls::LfibViaType::mpls, 20}});

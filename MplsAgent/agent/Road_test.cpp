@@ -48,17 +48,6 @@ struct RoadTest : AgentTest {
   const Mpls::FibVia via{.nextHop = Zonet::IpGenAddr("10.0.1.2"), .intf = Zonet::IntfId("Ethernet1")};
   const Mpls::RouterId peer{.rtrIdValue = {2, 2, 2, 2}};
   const CommonLibMemtab::PeerLbtLabelKey peerLabel{peer, fec, {200}};
-  const Kiv::Ptr<CommonLibMemtab::LabelBindingTable> bindings =
-      shared<CommonLibMemtab::LabelBindingTable>("mpls/labelBindingTables/ldp");
-  const Kiv::Ptr<Routing::NexthopStatus> answers =
-      central<Routing::NexthopStatus>("l3/nexthop-resolver/status/mplsLfibLdp");
-  const Kiv::Ptr<Routing::NexthopResolverForwardingStatus> ways =
-      central<Routing::NexthopResolverForwardingStatus>("l3/nexthop-resolver/forwardingStatus");
-  const Kiv::Ptr<const Routing::NexthopConfig> questions =
-      central<Routing::NexthopConfig>("l3/nexthop-resolver/config/mplsLfibLdp");
-  const Kiv::Ptr<const Tunnel::TunnelTable::LdpTunnelTable> tunnels =
-      shared<Tunnel::TunnelTable::LdpTunnelTable>("tunnel/tunnelTable/ldp");
-  const Kiv::Ptr<const Mpls::LfibStatus> transit = shared<Mpls::LfibStatus>("mpls/transitLfib");
 };
 
 TEST_F(RoadTest, ALabelGetsToTheHardwareAndGoesAgain) {

@@ -21,9 +21,9 @@ KIV_TYPE(MplsAgent::TestAgent)
 
 namespace MplsAgent {
 
-// For tests of the whole agent: its host, and what other agents say to it.
-struct AgentTest : testing::Test {
-  AgentTest() { setenv("RINGLOG_DISABLE", "", 1); }
+// The agent's host, and what other agents say to it.
+struct AgentHost {
+  AgentHost() { setenv("RINGLOG_DISABLE", "", 1); }
 
   void start() { host.start("Mpls", "MplsAgent::TestAgent"); }
   void restart() { host.stop("Mpls"), start(); }
@@ -45,6 +45,20 @@ struct AgentTest : testing::Test {
   const L3::VrfName defaultVrf{L3::DEFAULT_NS};
   const Kiv::Ptr<Mpls::Config> config = central<Mpls::Config>("routing/mpls/config");
   const Kiv::Ptr<Ldp::LdpStatusColl> ldp = central<Ldp::LdpStatusColl>("mpls/ldp/ldpStatusColl");
+  const Kiv::Ptr<CommonLibMemtab::LabelBindingTable> bindings =
+      shared<CommonLibMemtab::LabelBindingTable>("mpls/labelBindingTables/ldp");
+  const Kiv::Ptr<Routing::NexthopStatus> answers =
+      central<Routing::NexthopStatus>("l3/nexthop-resolver/status/mplsLfibLdp");
+  const Kiv::Ptr<Routing::NexthopResolverForwardingStatus> ways =
+      central<Routing::NexthopResolverForwardingStatus>("l3/nexthop-resolver/forwardingStatus");
+  const Kiv::Ptr<Routing::NexthopConfig> questions =
+      central<Routing::NexthopConfig>("l3/nexthop-resolver/config/mplsLfibLdp");
+  const Kiv::Ptr<Tunnel::TunnelTable::LdpTunnelTable> tunnels =
+      shared<Tunnel::TunnelTable::LdpTunnelTable>("tunnel/tunnelTable/ldp");
+  const Kiv::Ptr<Mpls::LfibStatus> transit = shared<Mpls::LfibStatus>("mpls/transitLfib");
 };
+
+// For tests of the whole agent.
+struct AgentTest : testing::Test, AgentHost {};
 
 }  // namespace MplsAgent
