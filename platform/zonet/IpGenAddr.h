@@ -35,11 +35,13 @@ class IpGenAddr {
   auto operator<=>(const IpGenAddr&) const = default;
   // As two words: keys of huge tables are compared all the time, and the default calls a function for it.
   bool operator==(const IpGenAddr& other) const { return af_ == other.af_ && words() == other.words(); }
+  // Neighbouring addresses get neighbouring places in hashed tables, as they often come one after the other.
   size_t hash() const { return hash(static_cast<uint64_t>(af_)); }
   // Mixed with something that belongs to the address, such as a prefix length.
   size_t hash(uint64_t seed) const {
     const auto [first, second] = words();
-    return Kiv::mixHash(Kiv::mixHash(seed, first), second);
+    if (af_ == AddressFamily::ipv4) return Kiv::mixHash(seed, first & 0xffffff) + (first >> 24);
+    return Kiv::mixHash(Kiv::mixHash(seed, first), second << 8) + (second >> 56);
   }
 
  private:

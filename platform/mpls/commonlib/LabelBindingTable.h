@@ -7,6 +7,10 @@
 // its entry is there, and what is said of a FEC without a label waits for one. A CommonLibConsumerSm repeats all of it,
 // in Mpls::LabelBindingTable, for the agent that uses the labels.
 
+//
+// A FEC seldom has more than one label of a router, so labels don't count in hashes: neighbouring FECs lie side by
+// side.
+
 namespace CommonLibMemtab {
 
 // This router takes packets of the FEC under this label stack, perhaps under others too.
@@ -15,6 +19,7 @@ struct LocalLbtLabelKey {
   Mpls::MplsDynamicLabelStack stack;
   KIV_FIELDS(CommonLibMemtab::LocalLbtLabelKey, fec, stack)
   const LocalLbtLabelKey& key() const { return *this; }
+  size_t hash() const { return fec.hash(); }
 };
 
 struct FecEntry {
@@ -37,6 +42,7 @@ struct PeerLbtLabelKey {
   Mpls::MplsDynamicLabelStack stack;
   KIV_FIELDS(CommonLibMemtab::PeerLbtLabelKey, routerId, fec, stack)
   const PeerLbtLabelKey& key() const { return *this; }
+  size_t hash() const { return routerId.hash() + fec.hash(); }
 };
 
 struct RouterIdFecKey {
