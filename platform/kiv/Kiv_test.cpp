@@ -124,6 +124,82 @@ TEST(Watch, ObserversAreCalledInTheOrderTheyCameAndANestedChangeIsToldFirst) {
   EXPECT_EQ(order, "a5c5b5");
 }
 
+// A tree that changes from inside notices and walks as well, where observers come and go, too.
+struct Meddlers {
+  struct Observer final : Kiv::StateMachine {
+    Observer(Meddlers& all, int number) {
+      const auto hear = [&all, number](const auto&...) {
+        all.heard.back().push_back(number);
+        if (all.random() % 2) all.act();
+      };
+      watch<Tree::branchAttr>(all.tree, hear);
+      watch<Tree::branchAttr, Branch::leafAttr>(all.tree, hear);
+      watch<Tree::branchAttr, Branch::leafAttr, Leaf::memberAttr>(all.tree, hear);
+    }
+    void handleInitialized() override {}
+  };
+
+  void act() {
+    if (depth > 2) return;
+    ++depth;
+    const auto action = random() % 16;
+    if (action == 0 && observers.size() < 6) {
+      const int number = ++last;
+      observers[number] = Kiv::machine<Observer>(*this, number);
+    } else if (action == 1 && observers.size() > 2) {
+      observers.erase(std::next(observers.begin(), random() % observers.size()));
+    } else if (action == 2) {
+      for (auto& branch : tree->branch())
+        for (auto& leaf : branch.leaf())
+          for ([[maybe_unused]] int member : leaf.member()) act();
+    } else {
+      expectTold();
+    }
+    --depth;
+  }
+
+  // One change reaches, in the order in which they came, all who were there before it and still are after it.
+  void expectTold() {
+    const auto before = observers;
+    const int lastBefore = last;
+    heard.emplace_back();
+    change();
+    const std::vector<int> told = std::move(heard.back());
+    heard.pop_back();
+    EXPECT_EQ(std::adjacent_find(told.begin(), told.end(), std::greater_equal()), told.end());
+    EXPECT_TRUE(told.empty() || told.back() <= lastBefore);
+    for (const auto& [number, observer] : before)
+      EXPECT_TRUE(!observers.count(number) || std::binary_search(told.begin(), told.end(), number));
+  }
+
+  void change() {
+    const int b = random() % 3, l = random() % 3, m = random() % 12;
+    const auto branch = tree->branch(b);
+    if (!branch) return void(tree->branchIs(b));
+    const auto leaf = branch->leaf(l);
+    if (!leaf) return void(branch->leafIs(l));
+    const auto kind = random() % 16;
+    if (kind == 0) return void(tree->branchDel(b));
+    if (kind == 1) return void(branch->leafDel(l));
+    if (!leaf->memberDel(m)) leaf->memberIs(m);
+  }
+
+  std::mt19937 random;
+  Ptr<Tree> tree = Lumo::make<Tree>();
+  std::map<int, Ptr<Observer>> observers;  // in the order in which they came
+  std::vector<std::vector<int>> heard;     // of each change under way, who has been told
+  int last = 0, depth = 0;
+};
+
+TEST(Watch, EachChangeIsToldInOrderWhateverHappensMeanwhile) {
+  for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    Meddlers all;
+    all.random.seed(seed);
+    for (int i = 0; i < 100; ++i) all.act();
+  }
+}
+
 TEST(Watch, WalksAndMachinesMayEndInsideANotice) {
   auto tree = Lumo::make<Tree>();
   auto leaf = tree->branchIs(1)->leafIs(1);

@@ -69,7 +69,8 @@ class TimerTask {
   TimerTask& operator=(const TimerTask&) = delete;
   ~TimerTask() { stopTimerTask(); }
 
-  void scheduleTask() { scheduleTaskDelay(0); }
+  // At once; a task that is due already keeps its turn.
+  void scheduleTask() { scheduleTaskLowestDelay(0); }
   // Moves the task to now + delay; kNever stops it.
   void scheduleTaskDelay(Seconds delay) { expirationTimeIs(scheduler_->currentTime() + std::max(delay, 0.0)); }
   // Moves it only forward.

@@ -41,6 +41,19 @@ TEST(TimerTask, ADayPassesInNoTime) {
   EXPECT_EQ(scheduler->nextDue(), Kiv::kNever);
 }
 
+TEST(TimerTask, WhoIsAskedAgainKeepsItsTurn) {
+  auto scheduler = Lumo::make<TaskScheduler>();
+  int runs = 0, slices = 0;
+  Zok::TimerTask woken(nullptr, scheduler, "woken", [&] { ++runs; });
+  std::function<void()> walk = [&] { woken.scheduleTask(), ++slices; };
+  Zok::TimerTask first(nullptr, scheduler, "first", [&] { walk(), first.scheduleTask(); });
+  Zok::TimerTask second(nullptr, scheduler, "second", [&] { walk(), second.scheduleTask(); });
+  first.scheduleTask();
+  second.scheduleTask();
+  while (slices < 10) scheduler->runNext();
+  EXPECT_GE(runs, 4);  // two that never end don't keep it waiting
+}
+
 TEST(ReviewQueue, AKeyWaitsOnceAndMayComeBackWhileItIsReviewed) {
   auto scheduler = Lumo::make<TaskScheduler>();
   scheduler->sliceIs(2);

@@ -6,7 +6,6 @@
 // How a label protocol publishes its bindings in shared memory. Entries stand for themselves: a label is bound while
 // its entry is there, and what is said of a FEC without a label waits for one. A CommonLibConsumerSm repeats all of it,
 // in Mpls::LabelBindingTable, for the agent that uses the labels.
-
 //
 // A FEC seldom has more than one label of a router, so labels don't count in hashes: neighbouring FECs lie side by
 // side.
