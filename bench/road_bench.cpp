@@ -113,6 +113,17 @@ class Road {
     for (bool busy = true; busy;) turn([&] { busy = host_.scheduler()->runNext(); });
   }
   void letTimePass() { host_.scheduler()->runFor(60); }
+  // The agent crashes and starts again, and cleans up.
+  void restart() {
+    host_.crash("Mpls");
+    longestTurn_ = 0;
+    turn([&] { host_.start("Mpls"); });
+    settle();
+    for (int minutes = 0; minutes < 2; ++minutes) {
+      host_.scheduler()->currentTimeIs(host_.scheduler()->currentTime() + 60);
+      settle();
+    }
+  }
 
   const Ptr<const Mpls::LfibStatus>& transitLfib() const { return transitLfib_; }
   double longestTurn() const { return longestTurn_; }
@@ -212,9 +223,22 @@ void fecsGoAndCome(benchmark::State& state) {
   state.counters["longest turn, ms"] = road.longestTurn();
 }
 
+// A new agent finds all FECs in place, and what the former one has published.
+void restart(benchmark::State& state) {
+  const auto fecs = static_cast<uint32_t>(state.range(0));
+  Road road(true);
+  newFecs(road, fecs);
+  for (auto _ : state) {
+    road.restart();
+    if (road.transitLfib()->lfibRoutes() != fecs) state.SkipWithError("routes are missing");
+  }
+  state.counters["longest turn, ms"] = road.longestTurn();
+}
+
 }  // namespace
 
 BENCHMARK(plainTables)->Name("plain tables")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(fill)->Name("new FECs")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(otherNextHop)->Name("other next hop")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(fecsGoAndCome)->Name("FECs go and come")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(restart)->Name("restart")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);

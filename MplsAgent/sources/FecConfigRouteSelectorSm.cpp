@@ -29,7 +29,15 @@ void FecConfigRouteSelectorSm::processFec(const FwdEqvClass& fec) {
     TRACE_DECISION("Missing outFecConfig");
     return;
   }
-  const FecConfigNexthopStatus input = selectInput(fec);
+  const FecConfigNexthopStatus* selected = primary_->fecConfigFind(fec);
+  if (selected && !selected->viaAllIntf.empty())
+    TRACE_DECISION("Primary input selected");
+  else if ((selected = secondary_->fecConfigFind(fec)))
+    TRACE_DECISION("Secondary input selected");
+  else
+    TRACE_DECISION("Missing inFecConfigNexthopStatus");
+  const FecConfigNexthopStatus input = selected ? *selected : FecConfigNexthopStatus();
+
   for (const FibVia& via : fecConfig->viaAllIntf()) {
     if (input.viaAllIntf.contains(via)) continue;
     TRACE_DECISION("Removing {}-{}", via.nextHop, via.intf);
@@ -40,21 +48,6 @@ void FecConfigRouteSelectorSm::processFec(const FwdEqvClass& fec) {
     fecConfig->viaAllIntfIs(via);
   }
   fecConfig->metricPrefIs(input.metricPref);
-}
-
-FecConfigNexthopStatus FecConfigRouteSelectorSm::selectInput(const FwdEqvClass& fec) const {
-  const FecConfigNexthopStatus* input = primary_->fecConfigFind(fec);
-  if (input && !input->viaAllIntf.empty()) {
-    TRACE_DECISION("Primary input selected");
-    return *input;
-  }
-  input = secondary_->fecConfigFind(fec);
-  if (input) {
-    TRACE_DECISION("Secondary input selected");
-    return *input;
-  }
-  TRACE_DECISION("Missing inFecConfigNexthopStatus");
-  return {};
 }
 
 }  // namespace MplsAgent

@@ -17,7 +17,6 @@ class FecConfigRouteSelectorSm final : public Kiv::StateMachine {
  private:
   void handleInitialized() override;
   void processFec(const Mpls::FwdEqvClass& fec);
-  FecConfigNexthopStatus selectInput(const Mpls::FwdEqvClass& fec) const;
 
   const Ptr<const FecConfigNexthopStatusMap> primary_, secondary_;
   const Ptr<FecConfigMap> outFecConfigMap_;

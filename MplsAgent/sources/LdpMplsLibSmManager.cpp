@@ -15,7 +15,7 @@ LdpMplsLibSmManager::LdpMplsLibSmManager(Ptr<const LdpStatusColl> ldpStatusColl,
     : ldpStatusColl_(std::move(ldpStatusColl)),
       lfibGenConfig_(std::move(lfibGenConfig)),
       ldpCommonLibLabelBindingTable_(std::move(ldpCommonLibLabelBindingTable)),
-      task_(this, std::move(scheduler), "LdpMplsLibSmManager", [this] { processMappingTable(); }) {
+      task_(this, std::move(scheduler), "LdpMplsLibSmManager", [this] { handleLdpGrStatus(); }) {
   const auto reaction = [this](const L3::VrfName& vrfName) { handleLdpGrStatus(vrfName); };
   watch<LdpStatusColl::grStatusAttr>(ldpStatusColl_, reaction);
   watch<LdpStatusColl::grStatusAttr, LdpGrStatus::mappingTableAttr>(ldpStatusColl_, reaction);
@@ -25,7 +25,7 @@ void LdpMplsLibSmManager::handleInitialized() {
   LUMO_ASSERT(mplsLocalLabelBindingTable() && "Internal Error");
   LUMO_ASSERT(mplsPeerLabelBindingTableColl() && "Internal Error");
   LUMO_ASSERT(intfIpToRouterIdMappingTable() && "Internal Error");
-  processMappingTable();
+  handleLdpGrStatus();
 }
 
 void LdpMplsLibSmManager::handleDelete() { stopImport(); }
@@ -35,12 +35,12 @@ void LdpMplsLibSmManager::handleLdpGrStatus(const L3::VrfName& vrfName) {
   if (vrfName == L3::DEFAULT_NS) task_.scheduleTask();
 }
 
-void LdpMplsLibSmManager::processMappingTable() {
+void LdpMplsLibSmManager::handleLdpGrStatus() {
   const auto grStatus = ldpStatusColl_->grStatus(L3::DEFAULT_NS);
   const Ptr<const Ldp::LdpIdIntfIpMappingTable> mappingTable = grStatus ? grStatus->mappingTable() : nullptr;
   if (mappingTable) {
     ldpCommonLibConsumerSm_.ensure(ldpCommonLibLabelBindingTable_, mplsLocalLabelBindingTable(),
-                                   mplsPeerLabelBindingTableColl());
+                                   mplsPeerLabelBindingTableColl(), task_.taskScheduler());
     ldpLibSm_.ensure(mappingTable, intfIpToRouterIdMappingTable());
     TRACE_DECISION(" Creating LdpMplsLibSm for VRF {}", L3::DEFAULT_NS);
   } else {

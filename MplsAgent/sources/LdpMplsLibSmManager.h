@@ -31,7 +31,7 @@ class LdpMplsLibSmManager final : public Kiv::StateMachine {
   void handleInitialized() override;
   void handleDelete() override;
   void handleLdpGrStatus(const L3::VrfName& vrfName);
-  void processMappingTable();
+  void handleLdpGrStatus();
   void stopImport();
 
   const Ptr<Mpls::LabelBindingTable>& mplsLocalLabelBindingTable() const {
@@ -50,7 +50,7 @@ class LdpMplsLibSmManager final : public Kiv::StateMachine {
 
   Kiv::Slot<CommonLibMemtab::CommonLibConsumerSm, Kiv::Replace::buildFirst,
             Ptr<const CommonLibMemtab::LabelBindingTable>, Ptr<Mpls::LabelBindingTable>,
-            Ptr<Mpls::LabelBindingTableColl>>
+            Ptr<Mpls::LabelBindingTableColl>, Ptr<Zok::TaskScheduler>>
       ldpCommonLibConsumerSm_;
   Kiv::Slot<LdpMplsLibSm, Kiv::Replace::buildFirst, Ptr<const Ldp::LdpIdIntfIpMappingTable>,
             Ptr<Mpls::IntfIpToRouterIdMappingTable>>

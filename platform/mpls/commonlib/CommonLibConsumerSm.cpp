@@ -16,10 +16,12 @@ void removeLabel(Mpls::LabelBindingTable& table, const Mpls::FwdEqvClass& fec,
 
 CommonLibConsumerSm::CommonLibConsumerSm(Ptr<const LabelBindingTable> memtabLbtColl,
                                          Ptr<Mpls::LabelBindingTable> localLbt,
-                                         Ptr<Mpls::LabelBindingTableColl> peerLbtColl)
+                                         Ptr<Mpls::LabelBindingTableColl> peerLbtColl,
+                                         Ptr<Zok::TaskScheduler> scheduler)
     : shared_(memtabLbtColl ? std::move(memtabLbtColl) : Lumo::make<LabelBindingTable>()),
       local_(std::move(localLbt)),
-      peers_(std::move(peerLbtColl)) {
+      peers_(std::move(peerLbtColl)),
+      walks_(this, std::move(scheduler), "CommonLibConsumerSm") {
   using Shared = LabelBindingTable;
   using Sm = CommonLibConsumerSm;
   handle<Shared::localLbtLabelAttr>(&Sm::handleLocalLabel);
@@ -49,58 +51,56 @@ void CommonLibConsumerSm::react(Reaction reaction) {
   reacting_ = false;
 }
 
+template <class Attribute>
+void CommonLibConsumerSm::repeat(void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&)) {
+  walk(Attribute::of(*shared_), [this, handler](const auto& member) { (this->*handler)(member.key()); });
+}
+
+template <class Members, class Step>
+void CommonLibConsumerSm::walk(const Members& members, Step step) {
+  walks_.add(members, [this, step](const auto& member) { react([&] { step(member); }); });
+}
+
+// Adds what is missing, then looks again at what an earlier run left. The local labels come last: each wakes its FEC,
+// which finds the peers' labels in place.
 void CommonLibConsumerSm::handleInitialized() {
-  react([this] { repeatAll(); });
-}
+  using Shared = LabelBindingTable;
+  using Sm = CommonLibConsumerSm;
+  repeat<Shared::localLbtFilteredFecAttr>(&Sm::handleLocalFilter);
+  repeat<Shared::peerLbtFilteredFecAttr>(&Sm::handlePeerFilter);
+  repeat<Shared::peerLbtLabelAttr>(&Sm::handlePeerLabel);
+  repeat<Shared::localLbtLabelAttr>(&Sm::handleLocalLabel);
 
-// Looks again at what an earlier run left, then adds what is missing.
-void CommonLibConsumerSm::repeatAll() {
-  for (auto& binding : local_->binding()) {
-    describe(binding);
+  walk(local_->filteredFec(), [this](const auto& filtered) { handleLocalFilter(filtered.k); });
+  walk(local_->binding(), [this](const Mpls::FecLabelSet& binding) {
     for (const auto& stack : binding.mplsLs()) handleLocalLabel({binding.fec(), stack});
-  }
-  for (const auto& filtered : local_->filteredFec()) handleLocalFilter(filtered.k);
-  for (auto& table : peers_->bindingTable()) {
-    for (auto& binding : table.binding()) {
-      describe(binding, table.routerId());
-      for (const auto& stack : binding.mplsLs()) handlePeerLabel({table.routerId(), binding.fec(), stack});
-    }
-    for (const auto& filtered : table.filteredFec()) handlePeerFilter({table.routerId(), filtered.k});
-  }
-
-  for (const auto& label : shared_->localLbtLabel()) addLocalLabel(label);
-  for (const auto& filtered : shared_->localLbtFilteredFec()) handleLocalFilter(filtered.fec);
-  for (const auto& label : shared_->peerLbtLabel()) addPeerLabel(label);
-  for (const auto& filtered : shared_->peerLbtFilteredFec()) handlePeerFilter(filtered);
-}
-
-void CommonLibConsumerSm::handleLocalLabel(const LocalLbtLabelKey& label) {
-  if (shared_->localLbtLabelHas(label))
-    addLocalLabel(label);
-  else
-    removeLabel(*local_, label.fec, label.stack);
-}
-
-void CommonLibConsumerSm::handlePeerLabel(const PeerLbtLabelKey& label) {
-  if (shared_->peerLbtLabelHas(label)) {
-    addPeerLabel(label);
-  } else if (const auto table = peers_->bindingTable(label.routerId)) {
-    removeLabel(*table, label.fec, label.stack);
-    removeIfEmpty(*table);
+  });
+  for (const Mpls::LabelBindingTable& table : peers_->bindingTable()) {
+    const Mpls::RouterId router = table.routerId();
+    walk(table.filteredFec(), [this, router](const auto& filtered) { handlePeerFilter({router, filtered.k}); });
+    walk(table.binding(), [this, router](const Mpls::FecLabelSet& binding) {
+      for (const auto& stack : binding.mplsLs()) handlePeerLabel({router, binding.fec(), stack});
+    });
   }
 }
 
 // The label comes last, so whoever it wakes finds the rest of the binding in place.
-void CommonLibConsumerSm::addLocalLabel(const LocalLbtLabelKey& label) {
+void CommonLibConsumerSm::handleLocalLabel(const LocalLbtLabelKey& label) {
+  if (!shared_->localLbtLabelHas(label)) return removeLabel(*local_, label.fec, label.stack);
   const auto binding = local_->bindingIs(label.fec);
   describe(*binding);
   binding->mplsLsIs(label.stack);
 }
 
-void CommonLibConsumerSm::addPeerLabel(const PeerLbtLabelKey& label) {
-  const auto binding = peers_->bindingTableIs(label.routerId)->bindingIs(label.fec);
-  describe(*binding, label.routerId);
-  binding->mplsLsIs(label.stack);
+void CommonLibConsumerSm::handlePeerLabel(const PeerLbtLabelKey& label) {
+  if (shared_->peerLbtLabelHas(label)) {
+    const auto binding = peers_->bindingTableIs(label.routerId)->bindingIs(label.fec);
+    describe(*binding, label.routerId);
+    binding->mplsLsIs(label.stack);
+  } else if (const auto table = peers_->bindingTable(label.routerId)) {
+    removeLabel(*table, label.fec, label.stack);
+    removeIfEmpty(*table);
+  }
 }
 
 void CommonLibConsumerSm::handleLocalDescription(const Mpls::FwdEqvClass& fec) {

@@ -5,13 +5,15 @@
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
 #include "platform/mpls/commonlib/LabelBindingTable.h"
+#include "platform/zok/WalkQueue.h"
 
 namespace CommonLibMemtab {
 using Lumo::Ptr;
 
 // Keeps the agent's own binding tables equal to those that a label protocol publishes: the local one, and one for each
-// peer that has a binding or a filtered FEC. What the tables held before and the protocol doesn't say goes at the
-// start; the end leaves them as they are.
+// peer that has a binding or a filtered FEC. A change is repeated within its own notice. What is there at the start
+// comes in slices of the event loop, and what the tables held before and the protocol doesn't say goes after it. The
+// end leaves them as they are.
 //
 // Peers times FECs make this the largest table of the system, so the machine remembers nothing of its own, and a change
 // costs the same however large the tables are.
@@ -19,22 +21,24 @@ class CommonLibConsumerSm final : public Kiv::StateMachine {
  public:
   // Without a shared table there are no bindings.
   CommonLibConsumerSm(Ptr<const LabelBindingTable> memtabLbtColl, Ptr<Mpls::LabelBindingTable> localLbt,
-                      Ptr<Mpls::LabelBindingTableColl> peerLbtColl);
+                      Ptr<Mpls::LabelBindingTableColl> peerLbtColl, Ptr<Zok::TaskScheduler> scheduler);
 
  private:
   // Calls a handler for each change of the attribute. A change that is made by those who hear of this machine's own
   // output has its turn when the one under way is through, so no handler runs inside another.
   template <class Attribute>
   void handle(void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&));
+  // Calls a handler for each member of the attribute, in slices.
+  template <class Attribute>
+  void repeat(void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&));
+  template <class Members, class Step>
+  void walk(const Members& members, Step step);
   template <class Reaction>
   void react(Reaction reaction);
 
   void handleInitialized() override;
-  void repeatAll();
   void handleLocalLabel(const LocalLbtLabelKey& label);
   void handlePeerLabel(const PeerLbtLabelKey& label);
-  void addLocalLabel(const LocalLbtLabelKey& label);
-  void addPeerLabel(const PeerLbtLabelKey& label);
   // Repeats what is said of the binding beside its labels.
   void describe(Mpls::FecLabelSet& binding) const;
   void describe(Mpls::FecLabelSet& binding, const Mpls::RouterId& peer) const;
@@ -49,6 +53,7 @@ class CommonLibConsumerSm final : public Kiv::StateMachine {
   const Ptr<Mpls::LabelBindingTableColl> peers_;
   bool reacting_ = false;
   std::deque<std::function<void()>> waiting_;
+  Zok::WalkQueue walks_;
 };
 
 }  // namespace CommonLibMemtab

@@ -54,8 +54,11 @@ struct Protocol {
   Ptr<LabelBindingTable> shared = Lumo::make<LabelBindingTable>();
   Ptr<Mpls::LabelBindingTable> local = Lumo::make<Mpls::LabelBindingTable>();
   Ptr<Mpls::LabelBindingTableColl> peers = Lumo::make<Mpls::LabelBindingTableColl>();
+  Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
 
-  Ptr<CommonLibConsumerSm> consumer() const { return Kiv::machine<CommonLibConsumerSm>(shared, local, peers); }
+  Ptr<CommonLibConsumerSm> consumer() const {
+    return Kiv::machine<CommonLibConsumerSm>(shared, local, peers, scheduler);
+  }
 
   Bindings consumed() const {
     Bindings all;
@@ -155,10 +158,13 @@ TEST(CommonLibConsumerSm, KeepsTheTablesEqualThroughChangesAndRestarts) {
   });
   for (int round = 0; round < 20'000; ++round) {
     protocol.change(random);
-    if (random() % 100 == 0) {
+    if (random() % 20 == 0) {
       consumer = nullptr;
       for (int missed = random() % 10; missed > 0; --missed) protocol.change(random);
+      protocol.scheduler->sliceIs(1 + random() % 3);
       consumer = protocol.consumer();
+      while (protocol.scheduler->runNext())
+        if (random() % 2) protocol.change(random);
     }
     ASSERT_EQ(protocol.consumed(), published(*protocol.shared)) << "round " << round;
   }
@@ -170,14 +176,35 @@ TEST(CommonLibConsumerSm, ARestartOnTheSameBindingsWakesNobody) {
   protocol.shared->localLbtLabelIs({fec, {100}});
   protocol.shared->peerLbtLabelIs({{.lblSpaceValue = 1}, fec, {200}});
   auto consumer = protocol.consumer();
+  protocol.scheduler->runUntilIdle();
   int heard = 0;
   const auto listener = Kiv::machine<Listener>(protocol, [&] { ++heard; });
   consumer = nullptr;
   consumer = protocol.consumer();
+  protocol.scheduler->runUntilIdle();
   EXPECT_EQ(heard, 0);
   consumer = nullptr;
-  consumer = Kiv::machine<CommonLibConsumerSm>(nullptr, protocol.local, protocol.peers);
+  consumer = Kiv::machine<CommonLibConsumerSm>(nullptr, protocol.local, protocol.peers, protocol.scheduler);
+  protocol.scheduler->runUntilIdle();
   EXPECT_EQ(protocol.consumed(), Bindings());
+}
+
+// Millions of bindings must not hold up the event loop, whether they are new or there already.
+TEST(CommonLibConsumerSm, StartsInSlices) {
+  const Protocol protocol;
+  for (uint32_t i = 0; i < 100; ++i) {
+    const FwdEqvClass fec(Zonet::IpGenPrefix("10.0.0." + std::to_string(i)));
+    protocol.shared->localLbtLabelIs({fec, {100 + i}});
+    protocol.shared->peerLbtLabelIs({{.lblSpaceValue = 1}, fec, {100 + i}});
+  }
+  protocol.scheduler->sliceIs(10);
+  for (const auto& shared : {protocol.shared, Lumo::make<LabelBindingTable>()}) {
+    const auto labels = [&] { return protocol.consumed().bindings.size(); };
+    const auto consumer = Kiv::machine<CommonLibConsumerSm>(shared, protocol.local, protocol.peers, protocol.scheduler);
+    for (size_t before = labels(); protocol.scheduler->runNext(); before = labels())
+      EXPECT_LE(std::max(before, labels()) - std::min(before, labels()), 10u);
+    EXPECT_EQ(protocol.consumed(), published(*shared));
+  }
 }
 
 }  // namespace
