@@ -101,7 +101,6 @@ struct World {
     const auto bundle = sources->lfibGenIs(source);
     bundle->lfibGenConfig()->localLabelBindingTableIs(Lumo::make<LabelBindingTable>());
     bundle->lfibGenConfig()->peerLabelBindingTableIs(peers);
-    bundle->lfibGenConfig()->intfIpToIdIs(routers);
     startMachines(source);
     readers[source] = Kiv::machine<Reader>(bundle->fecConfigMap());
   }
@@ -164,7 +163,8 @@ class Changes {
     const auto peer = peers->bindingTable(router);
     const auto binding = peer ? peer->binding(fec) : nullptr;
 
-    const uint32_t what = upTo(190);
+    if (!routers) return upTo(9) ? local->bindingIs(fec)->mplsLsIs(stack) : config->intfIpToIdIs(world_.routers);
+    const uint32_t what = upTo(196);
     if (what < 30) return local->bindingIs(fec)->mplsLsIs(stack);
     if (what < 40) return void(local->bindingHas(fec) && local->binding(fec)->mplsLsDel(stack));
     if (what < 50) return void(local->bindingDel(fec));
@@ -181,7 +181,13 @@ class Changes {
     if (what < 140) return void(world_.routingInfo->mplsRoutingDisabledIntfDel(via.intf));
     if (what < 170) return fecConfig ? fecConfig->viaAllIntfIs(via) : void();
     if (what < 180) return void(fecConfig && fecConfig->viaAllIntfDel(via));
-    return fecConfig ? fecConfig->metricPrefIs({.metric = upTo(3)}) : void();
+    if (what < 190) return fecConfig ? fecConfig->metricPrefIs({.metric = upTo(3)}) : void();
+    if (what < 192) return config->localLabelBindingTableIs(Lumo::make<LabelBindingTable>());
+    if (what < 194)
+      return config->intfIpToIdIs(routers == world_.routers ? Lumo::make<IntfIpToRouterIdMappingTable>()
+                                                            : world_.routers);
+    if (source != Source::ldp)  // EntropyLabelSm keeps to the peers that it was given
+      config->peerLabelBindingTableIs(peers == world_.peers ? Lumo::make<LabelBindingTableColl>() : world_.peers);
   }
 
   void changeInNotice() {
@@ -231,6 +237,7 @@ void expectRight(const World& world) {
     std::map<Fec, Said> expected;
     std::map<Fec, bool> entropyLabel;
     for (const auto& binding : std::as_const(*config.localLabelBindingTable()).binding()) {
+      if (!config.intfIpToId()) break;  // until then there are no records
       const Fec& fec = binding.fec();
       const auto fecConfig = bundle.fecConfigMap()->fecConfig(fec);
       ASSERT_TRUE(fecConfig) << fec;
