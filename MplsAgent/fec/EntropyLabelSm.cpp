@@ -60,6 +60,10 @@ bool EntropyLabelSm::downstreamElc(const FecConfig& fecConfig) const {
     if (!fecConfig.mappedLsrHas(router)) continue;
     const auto table = peerLabelBindingTables_->bindingTable(router);
     const auto binding = table ? table->binding(fecConfig.fwdEqvClass()) : nullptr;
+    if (!table)
+      TRACE_AT(1, "Missing LabelBindingTable for {}", router);
+    else if (!binding)
+      TRACE_AT(1, "Missing FecLabelSet for {}, {}", router, fecConfig.fwdEqvClass());
     if (!binding || !binding->useEntropyLabel()) return false;
   }
   return true;
