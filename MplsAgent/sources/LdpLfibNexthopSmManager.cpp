@@ -21,7 +21,7 @@ void LdpLfibNexthopSmManager::handleInitialized() {
   machines_.run<FecConfigRouteSelectorSm>(ldpOverRsvpStatus, ldpStatus, fecConfigMap_);
   for (const NexthopResolver& resolver : {ldp_, ldpOverRsvp_})
     machines_.run<LfibNexthopConfigSm>(
-        fecConfigMap_, resolver.config->vrfIs(L3::DEFAULT_NS, Routing::NexthopStatusFecIdType::resolverId));
+        fecConfigMap_, resolver.config->vrfIs(L3::DEFAULT_NS, Routing::NexthopStatusFecIdType::resolverId), scheduler_);
   machines_.run<LfibNexthopStatusSm>("LDP", "ldp", ldp_, fecConfigMap_, ldpStatus, ldpGrState_, scheduler_);
   machines_.run<LfibNexthopStatusSm>("LDP over RSVP", "ldp-over-rsvp", ldpOverRsvp_, fecConfigMap_, ldpOverRsvpStatus,
                                      nullptr, scheduler_);

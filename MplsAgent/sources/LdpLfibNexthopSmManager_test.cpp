@@ -69,6 +69,9 @@ TEST_F(LdpLfibNexthop, EachAddressIsAskedForWhileAFecHasIt) {
   fec("10.0.0.0/24");
   ldp.config->vrfIs(L3::DEFAULT_NS)->nexthopIs(IpGenAddr("10.9.9.9"));
   start();
+  scheduler->runFor(59);
+  EXPECT_THAT(ldp.requests(), UnorderedElementsAre("10.0.0.0", "10.9.9.9"));
+  scheduler->runFor(1);
   EXPECT_THAT(ldp.requests(), UnorderedElementsAre("10.0.0.0"));
   fec("10.0.0.0/32");
   fec("10.0.0.0/16");

@@ -137,7 +137,7 @@ class World {
       if (const auto vias = resolver.forwardingStatus->vrf(L3::DEFAULT_NS))
         for (uint32_t id = 1; id <= 3; ++id)
           if (!vias->nexthopResolverIdViaHas({id})) vias->nexthopResolverIdViaIs({id}, someVias());
-    scheduler_->runUntilIdle();
+    scheduler_->runFor(60);
     agitated_ = true;
   }
   void runSomeTasks() {

@@ -8,15 +8,27 @@ using Zonet::IpGenPrefix;
 
 TRACE_MODULE("LfibNexthopConfigSm");
 
-LfibNexthopConfigSm::LfibNexthopConfigSm(Ptr<const FecConfigMap> fecs, Ptr<Routing::NexthopVrfConfig> nexthopConfigs)
-    : fecs_(std::move(fecs)), nexthopConfigs_(std::move(nexthopConfigs)) {
+static constexpr Kiv::Seconds kCleanupDelay = 60;
+
+LfibNexthopConfigSm::LfibNexthopConfigSm(Ptr<const FecConfigMap> fecs, Ptr<Routing::NexthopVrfConfig> nexthopConfigs,
+                                         const Ptr<Zok::TaskScheduler>& scheduler)
+    : fecs_(std::move(fecs)),
+      nexthopConfigs_(std::move(nexthopConfigs)),
+      cleanupTimer_(this, scheduler, "LfibNexthopConfigCleanupTimer", [this] { handleCleanupTimer(); }),
+      cleanup_(this, scheduler, "LfibNexthopConfigCleanup") {
   watch<FecConfigMap::fecConfigAttr>(fecs_, [this](const Fec& fec) { handleFecConfig(fec); });
 }
 
 void LfibNexthopConfigSm::handleInitialized() {
+  if (nexthopConfigs_->nexthops()) cleanupTimer_.scheduleTaskDelay(kCleanupDelay);
   for (const FecConfig& fecConfig : fecs_->fecConfig()) handleFecConfig(fecConfig.fwdEqvClass());
-  for (const IpGenAddr& address : nexthopConfigs_->nexthop())
+}
+
+void LfibNexthopConfigSm::handleCleanupTimer() {
+  TRACE_HANDLER();
+  cleanup_.add(nexthopConfigs_->nexthop(), [this](const IpGenAddr& address) {
     if (!isWanted(address)) nexthopConfigs_->nexthopDel(address);
+  });
 }
 
 void LfibNexthopConfigSm::handleFecConfig(const Fec& fec) {

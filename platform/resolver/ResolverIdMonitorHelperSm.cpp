@@ -8,7 +8,8 @@ ResolverIdMonitorHelperSm::ResolverIdMonitorHelperSm(const Lumo::String& client,
                                                      Ptr<Zok::TaskScheduler> scheduler)
     : status_(std::move(status)),
       backlog_(std::move(backlog)),
-      task_(this, std::move(scheduler), client + "-ResolverIdMonitor", [this] { reportUsers(); }) {
+      task_(this, scheduler, client + "-ResolverIdMonitor", [this] { reportUsers(); }),
+      formerAnswers_(this, scheduler, client + "-ResolverIdMonitor") {
   watch<NexthopVrfStatus::nexthopAttr>(
       status_,
       [this](const Zonet::IpGenAddr& address, const NexthopStatusEntry* before) { handleAnswer(address, before); });
@@ -17,7 +18,15 @@ ResolverIdMonitorHelperSm::ResolverIdMonitorHelperSm(const Lumo::String& client,
 }
 
 void ResolverIdMonitorHelperSm::handleInitialized() {
-  for (const auto& answer : status_->nexthop()) join(answer.value.resolverId, answer.k);
+  formerAnswers_.add(
+      status_->nexthop(), [this](const auto& answer) { handleFormerAnswer(answer.k); },
+      [this] { changedEarly_.clear(); });
+}
+
+void ResolverIdMonitorHelperSm::handleFormerAnswer(const Zonet::IpGenAddr& address) {
+  const ResolverId id = status_->nexthop(address).resolverId;
+  join(id, address);
+  if (changedEarly_.find(id)) backlog_->backlogIs(address);
 }
 
 void ResolverIdMonitorHelperSm::handleAnswer(const Zonet::IpGenAddr& address, const NexthopStatusEntry* before) {
@@ -28,6 +37,7 @@ void ResolverIdMonitorHelperSm::handleAnswer(const Zonet::IpGenAddr& address, co
 }
 
 void ResolverIdMonitorHelperSm::handleVias(const ResolverId& id) {
+  if (!formerAnswers_.empty() && !changedEarly_.find(id)) changedEarly_.insert({id});
   Users* users = users_.find(id);
   if (!users || users->waiting) return;
   users->waiting = true;

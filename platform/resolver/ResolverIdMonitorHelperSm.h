@@ -7,7 +7,7 @@
 #include "platform/resolver/NexthopBacklog.h"
 #include "platform/resolver/NexthopResolverForwardingStatus.h"
 #include "platform/resolver/NexthopStatus.h"
-#include "platform/zok/TaskScheduler.h"
+#include "platform/zok/WalkQueue.h"
 
 namespace Routing {
 using Lumo::Ptr;
@@ -31,6 +31,7 @@ class ResolverIdMonitorHelperSm final : public Kiv::StateMachine {
   };
 
   void handleInitialized() override;
+  void handleFormerAnswer(const Zonet::IpGenAddr& address);
   void handleAnswer(const Zonet::IpGenAddr& address, const NexthopStatusEntry* before);
   void handleVias(const ResolverId& id);
   void join(const ResolverId& id, const Zonet::IpGenAddr& address);
@@ -44,6 +45,9 @@ class ResolverIdMonitorHelperSm final : public Kiv::StateMachine {
   std::deque<ResolverId> changed_;
   std::optional<Addresses::Walk> reporting_;
   Zok::TimerTask task_;
+  // Over the answers that were there at the start, and the resolver ids whose vias change meanwhile.
+  Zok::WalkQueue formerAnswers_;
+  Kiv::Collection<Kiv::SetMember<ResolverId>> changedEarly_;
 };
 
 }  // namespace Routing

@@ -47,6 +47,7 @@ TEST(ResolverIdMonitorHelperSm, ReportsTheUsersOfAResolverIdInSlices) {
   Client client;
   for (uint32_t i = 0; i < kUsers; ++i) client.status->nexthopIs(address(i), {.resolverId = {i == 5 ? 8u : 7u}});
   auto monitor = client.monitor();
+  client.scheduler->runUntilIdle();
   EXPECT_EQ(client.backlog->backlogs(), 0u);
 
   client.forwarding->nexthopResolverIdViaIs({7}, {{.nextHop = address(1)}});
@@ -85,6 +86,10 @@ TEST(ResolverIdMonitorHelperSm, NoChangeIsMissed) {
       case 5:
         client.scheduler->runNext();
         break;
+    }
+    if (upTo(100) == 0) {
+      monitor = client.monitor();
+      for (uint32_t i = 0; i < 60; ++i) client.known[address(i)] = client.leadsTo(address(i));
     }
     if (upTo(3) == 0) client.drain();
     if (upTo(50) != 0) continue;
