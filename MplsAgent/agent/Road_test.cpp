@@ -139,5 +139,31 @@ TEST_F(RoadTest, TheHardwareForwardsWhileTheAgentIsAway) {
   expectEmpty(*transit);
 }
 
+// Here it takes 30 s to merge the labels again.
+TEST_F(RoadTest, NothingLeavesTheHardwareUntilAllLabelsAreMergedAgain) {
+  const auto rsvp = shared<Mpls::LfibStatus>("mpls/protoLfibInputDir/rsvp");
+  const Mpls::LfibViaSetKey viaSet{.id = 1, .source = Source::rsvp};
+  const auto add = [&](uint32_t label) {
+    rsvp->lfibRouteIs({.routeKey = {label}, .viaSetKey = viaSet, .source = Source::rsvp});
+  };
+  rsvp->viaSetIs(Mpls::LfibViaSet(viaSet));
+  for (uint32_t label = 1; label <= 100; ++label) add(label);
+  config->mplsRoutingIs(true);
+  start();
+  idle();
+  host.crash("Mpls");
+  rsvp->lfibRouteDelAll();
+  for (uint32_t label = 99; label > 0; --label) add(label);
+  host.scheduler()->sliceIs(1);
+  start();
+  while (host.scheduler()->runNext()) {
+    ASSERT_GE(transit->lfibRoutes(), 99u);
+    host.scheduler()->currentTimeIs(host.scheduler()->currentTime() + 0.3);
+  }
+  EXPECT_GT(host.scheduler()->currentTime(), 30);
+  host.scheduler()->runFor(5);
+  EXPECT_EQ(transit->lfibRoutes(), 99u);
+}
+
 }  // namespace
 }  // namespace MplsAgent

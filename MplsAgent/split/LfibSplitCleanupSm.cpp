@@ -10,13 +10,21 @@ LfibSplitCleanupSm::LfibSplitCleanupSm(Ptr<const Mpls::Config> mplsConfig, Ptr<L
                                        Ptr<Zok::TaskScheduler> scheduler)
     : mplsConfig_(std::move(mplsConfig)),
       cleanup_(std::move(cleanup)),
-      cleanupTimerTask_(this, std::move(scheduler), "LfibSplitCleanupSm", [this] { processLfibSplitCleanup(); }) {
+      cleanupTimerTask_(this, std::move(scheduler), "LfibSplitCleanupSm", [this] { handleCleanupTimerTask(); }) {
   watch<Mpls::Config::mplsRoutingAttr>(mplsConfig_, [this] { processLfibSplitCleanup(); });
 }
 
 void LfibSplitCleanupSm::handleInitialized() {
   TRACE_HANDLER();
   cleanupTimerTask_.scheduleTaskDelay(cleanupTimerDelay);
+  processLfibSplitCleanup();
+}
+
+// While others still have work to do, entries may only look left over: it takes longer to merge a million labels.
+void LfibSplitCleanupSm::handleCleanupTimerTask() {
+  TRACE_HANDLER();
+  const Zok::TaskScheduler& scheduler = *cleanupTimerTask_.taskScheduler();
+  if (scheduler.nextDue() <= scheduler.currentTime()) cleanupTimerTask_.scheduleTaskDelay(busyDelay);
   processLfibSplitCleanup();
 }
 

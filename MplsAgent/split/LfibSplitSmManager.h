@@ -19,7 +19,8 @@
 // only right when the loop is idle.
 //
 // A writer copies an entry whenever the merged LFIB or the splits of the entry change. It takes one away only after the
-// cleanup has begun, 5 s after the start: until then what an earlier run of the agent has left must stay.
+// cleanup has begun, 5 s after the start or, when there is more to do, later: until then what an earlier run of the
+// agent has left must stay.
 
 namespace MplsAgent {
 using Lumo::Ptr;
