@@ -27,10 +27,10 @@ struct Source {
     config->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
     config->intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
     for (uint32_t i = 0; i < nextHops; ++i) config->intfIpToId()->intfIpToIdIs(address(1, i), peer(i));
-    machines.run<FecForwardingInfoSm>(map, forwardingInfo);
+    machines.run<FecForwardingInfoSm>(map, forwardingInfo, scheduler);
     machines.run<EntropyLabelSm>(map, config->peerLabelBindingTable(), forwardingInfo);
     machines.run<FecConfigSm>(config, map, Lumo::make<Mpls::RoutingInfo>(), scheduler);
-    machines.run<DownstreamMappingAvailSm>(sources, published);
+    machines.run<DownstreamMappingAvailSm>(sources, published, scheduler);
   }
 
   void addPeerBindings() const {

@@ -158,13 +158,14 @@ void LabelSources::lfibGenSourceSetupAlt(Source source) {
 
   Kiv::Machines& machines = bundle->machines;
   machines.run<LdpLfibNexthopSmManager>(fecConfigMap, grState, ldp, ldpOverRsvp, ctx_->scheduler);
-  machines.run<FecForwardingInfoSm>(fecConfigMap, forwardingInfo);
+  machines.run<FecForwardingInfoSm>(fecConfigMap, forwardingInfo, ctx_->scheduler);
   machines.run<EntropyLabelSm>(fecConfigMap, config->peerLabelBindingTable(), forwardingInfo);
   machines.run<FecConfigSm>(config, fecConfigMap, ctx_->mplsRoutingInfo, ctx_->scheduler);
   machines.run<LfibGenSm>(config, fecConfigMap, forwardingInfo, ctx_->routingHwStatus, ctx_->scheduler,
                           Mpls::lfibWriterFactory(ctx_->status->lfibColl(source)->memtabLfib()),
                           Kiv::machine<LdpTunnels>(ctx_->ldpTunnelTable, ctx_->scheduler), grState);
   machines.run<LdpLfibGenConfigSm>(ctx_->ldpStatusColl, config);
+  TRACE_DECISION("Set up LDP LIB SM");
   machines.run<LdpMplsLibSmManager>(ctx_->ldpStatusColl, config, ctx_->ldpCommonLibLabelBindingTable, ctx_->scheduler);
 }
 

@@ -48,7 +48,8 @@ void MplsAgentRoot::handleInitialized() {
   handleNexthopResolutionAllowDefaultRoute();
   computeProtocolStatus();
 
-  machines_.run<DownstreamMappingAvailSm>(lfibGenSourceColl(), ctx_->mplsApiStatus->dsMappingSourceColl());
+  machines_.run<DownstreamMappingAvailSm>(lfibGenSourceColl(), ctx_->mplsApiStatus->dsMappingSourceColl(),
+                                          ctx_->scheduler);
   machines_.run<MplsGlobalConfigSm>(ctx_->mplsConfig, ctx_->hwCapability, ctx_->mplsRoutingInfo);
   machines_.run<RoutingConfigReactor>(ctx_->routingConfig, ctx_->routing6Config, lfibIpLookupStatus_);
 }

@@ -9,8 +9,11 @@ using Mpls::LFib::Source;
 TRACE_MODULE("DownstreamMappingAvailSm");
 
 DownstreamMappingAvailSm::DownstreamMappingAvailSm(Ptr<const LfibGenSourceColl> lfibGenSourceColl,
-                                                   Ptr<Mpls::DownstreamMappingSourceColl> dsMappingSourceColl)
-    : lfibGenSourceColl_(std::move(lfibGenSourceColl)), dsMappingSourceColl_(std::move(dsMappingSourceColl)) {}
+                                                   Ptr<Mpls::DownstreamMappingSourceColl> dsMappingSourceColl,
+                                                   Ptr<Zok::TaskScheduler> scheduler)
+    : lfibGenSourceColl_(std::move(lfibGenSourceColl)),
+      dsMappingSourceColl_(std::move(dsMappingSourceColl)),
+      formerEntries_(this, std::move(scheduler), "DownstreamMappingAvailSm") {}
 
 void DownstreamMappingAvailSm::handleInitialized() {
   TRACE_HANDLER();
@@ -31,8 +34,9 @@ void DownstreamMappingAvailSm::handleInitialized() {
             for (const FecConfig& fecConfig : bundle->fecConfigMap()->fecConfig())
               handleDsMappingAvail(source, fecConfig.fwdEqvClass());
       });
-  for (const auto& left : dsMappingSourceColl_->dsMappingSource())
-    for (const Source source : left.value) handleDsMappingAvail(source, left.k);
+  formerEntries_.add(dsMappingSourceColl_->dsMappingSource(), [this](const auto& entry) {
+    for (const Source source : entry.value) handleDsMappingAvail(source, entry.k);
+  });
 }
 
 void DownstreamMappingAvailSm::handleDsMappingAvail(Source mappingSource, const FwdEqvClass& fwdEqvClass) {

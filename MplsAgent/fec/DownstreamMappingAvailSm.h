@@ -2,16 +2,18 @@
 #include "MplsAgent/state/LfibGenSource.h"
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/status/ApiStatus.h"
+#include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
 using Lumo::Ptr;
 
 // Publishes, for each FEC, the label sources for which a next router has sent a label. What an earlier run published
-// and no longer holds goes at the start; the end leaves everything.
+// and no longer holds goes after the start, in slices of the event loop; the end leaves everything.
 class DownstreamMappingAvailSm final : public Kiv::StateMachine {
  public:
   DownstreamMappingAvailSm(Ptr<const LfibGenSourceColl> lfibGenSourceColl,
-                           Ptr<Mpls::DownstreamMappingSourceColl> dsMappingSourceColl);
+                           Ptr<Mpls::DownstreamMappingSourceColl> dsMappingSourceColl,
+                           Ptr<Zok::TaskScheduler> scheduler);
 
  private:
   void handleInitialized() override;
@@ -19,6 +21,7 @@ class DownstreamMappingAvailSm final : public Kiv::StateMachine {
 
   const Ptr<const LfibGenSourceColl> lfibGenSourceColl_;
   const Ptr<Mpls::DownstreamMappingSourceColl> dsMappingSourceColl_;
+  Zok::WalkQueue formerEntries_;
 };
 
 }  // namespace MplsAgent

@@ -40,7 +40,7 @@ EntropyLabelSm::EntropyLabelSm(Ptr<const FecConfigMap> fecConfigMap,
 
 void EntropyLabelSm::handleInitialized() {
   TRACE_HANDLER();
-  for (const auto& entry : extraForwardingInfo_->fecForwardingInfo()) processEntropyLabel(entry.fec());
+  for (const FecConfig& fecConfig : fecConfigMap_->fecConfig()) processEntropyLabel(fecConfig.fwdEqvClass());
 }
 
 void EntropyLabelSm::processEntropyLabel(const Fec& fec) {

@@ -94,7 +94,7 @@ struct Reader final : Kiv::StateMachine {
 struct World {
   World() {
     for (Source source : {Source::ldp, Source::bgpLuToLdp}) switchOn(source);
-    availability = Kiv::machine<DownstreamMappingAvailSm>(sources, published);
+    availability = Kiv::machine<DownstreamMappingAvailSm>(sources, published, scheduler);
   }
 
   void switchOn(Source source) {
@@ -113,7 +113,7 @@ struct World {
     if (!bundle) return;
     if (source == Source::ldp) {
       const auto peersOfLdp = bundle->lfibGenConfig()->peerLabelBindingTable();
-      forwardingInfoSm = Kiv::machine<FecForwardingInfoSm>(bundle->fecConfigMap(), forwardingInfo);
+      forwardingInfoSm = Kiv::machine<FecForwardingInfoSm>(bundle->fecConfigMap(), forwardingInfo, scheduler);
       entropyLabelSm = Kiv::machine<EntropyLabelSm>(bundle->fecConfigMap(), peersOfLdp, forwardingInfo);
     }
     fecConfigSm[source] =

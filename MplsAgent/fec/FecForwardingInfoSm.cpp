@@ -7,15 +7,19 @@ namespace MplsAgent {
 TRACE_MODULE("FecForwardingInfoSm");
 
 FecForwardingInfoSm::FecForwardingInfoSm(Ptr<const FecConfigMap> fecConfigMap,
-                                         Ptr<Mpls::ExtraForwardingInfo> extraForwardingInfo)
-    : fecConfigMap_(std::move(fecConfigMap)), extraForwardingInfo_(std::move(extraForwardingInfo)) {
+                                         Ptr<Mpls::ExtraForwardingInfo> extraForwardingInfo,
+                                         Ptr<Zok::TaskScheduler> scheduler)
+    : fecConfigMap_(std::move(fecConfigMap)),
+      extraForwardingInfo_(std::move(extraForwardingInfo)),
+      formerEntries_(this, std::move(scheduler), "FecForwardingInfoSm") {
   watch<FecConfigMap::fecConfigAttr>(fecConfigMap_, [this](const Mpls::FwdEqvClass& fec) { handleFecConfig(fec); });
 }
 
 void FecForwardingInfoSm::handleInitialized() {
   TRACE_HANDLER();
-  for (const auto& entry : extraForwardingInfo_->fecForwardingInfo()) handleFecConfig(entry.fec());
   for (const FecConfig& fecConfig : fecConfigMap_->fecConfig()) handleFecConfig(fecConfig.fwdEqvClass());
+  formerEntries_.add(extraForwardingInfo_->fecForwardingInfo(),
+                     [this](const auto& entry) { handleFecConfig(entry.fec()); });
 }
 
 void FecForwardingInfoSm::handleFecConfig(const Mpls::FwdEqvClass& fec) {

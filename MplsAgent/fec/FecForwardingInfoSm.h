@@ -2,6 +2,7 @@
 #include "MplsAgent/state/FecConfigMap.h"
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/status/ApiStatus.h"
+#include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
 using Lumo::Ptr;
@@ -10,7 +11,8 @@ using Lumo::Ptr;
 // machine; others say something in them.
 class FecForwardingInfoSm final : public Kiv::StateMachine {
  public:
-  FecForwardingInfoSm(Ptr<const FecConfigMap> fecConfigMap, Ptr<Mpls::ExtraForwardingInfo> extraForwardingInfo);
+  FecForwardingInfoSm(Ptr<const FecConfigMap> fecConfigMap, Ptr<Mpls::ExtraForwardingInfo> extraForwardingInfo,
+                      Ptr<Zok::TaskScheduler> scheduler);
 
  private:
   void handleInitialized() override;
@@ -18,6 +20,7 @@ class FecForwardingInfoSm final : public Kiv::StateMachine {
 
   const Ptr<const FecConfigMap> fecConfigMap_;
   const Ptr<Mpls::ExtraForwardingInfo> extraForwardingInfo_;
+  Zok::WalkQueue formerEntries_;
 };
 
 }  // namespace MplsAgent
