@@ -11,13 +11,6 @@
 #include "platform/mpls/writer/LfibViaIndexAllocator.h"
 
 namespace MplsAgent {
-// Nobody expects it anywhere.
-struct Stranger final : Kiv::Entity {};
-}  // namespace MplsAgent
-
-KIV_TYPE(MplsAgent::Stranger)
-
-namespace MplsAgent {
 namespace {
 
 using Kiv::Ptr, Mpls::LFib::Source;
@@ -214,121 +207,6 @@ TEST_F(AgentTest, AfterASwitchoverItStartsInStages) {
     restart();
     EXPECT_THAT(dump(), HasSubstr("ssoGracefulRestart=no"));
   }
-}
-
-// Where the agent meets others.
-const std::vector<std::string> kCorestorePaths = {
-    "l3/config",
-    "routing/mpls/config",
-    "routing/mpls/status",
-    "routing/hardware/mpls/capability",
-    "routing/mpls/route/input/dynamic",
-    "routing/mpls/route/input/cli",
-    "routing/mpls/vrfLabel/input/dynamic",
-    "routing/mpls/vrfLabel/input/cli",
-    "routing/mpls/multicast/vrfLabel/input/cli",
-    "routing/mpls/vrfLabel/qosMap/input/cli",
-    "routing/hardware/mpls/qosMap/status",
-    "routing/mpls/agentRuntimeStatus",
-    "routing/mpls/lfibInfo",
-    "routing/mpls/routingInfo/status",
-    "mpls/config/labelRequest",
-    "mpls/status",
-    "mpls/labelManagerStatus",
-    "segmentrouting",
-    "mpls/ldp/ldpStatusColl",
-    "tunnel/static/config",
-    "te/segmentrouting/srtepolicy/status",
-    "routing/hardware/route/status",
-    "routing/hardware/status",
-    "mpls/debug/lfib",
-    "mpls/staticMcast/lfib",
-    "l3/status/protocolAgentModelStatus",
-    "ip/status",
-    "ip6/status",
-    "l3/nexthop-resolver/config/mpls",
-    "cell/0/l3/nexthop-resolver/status/mpls",
-    "l3/nexthop-resolver/config/mplsMulticast",
-    "cell/0/l3/nexthop-resolver/status/mplsMulticast",
-    "l3/nexthop-resolver/config/mplsLfibLdp",
-    "l3/nexthop-resolver/status/mplsLfibLdp",
-    "l3/nexthop-resolver/forwardingStatus",
-    "l3/ldp-over-rsvp-resolver/config/mplsLfibLdp",
-    "l3/ldp-over-rsvp-resolver/status/mplsLfibLdp",
-    "l3/ldp-over-rsvp-resolver/forwardingStatus",
-    "evpn/mplsConfig",
-    "te/flexalgo/config",
-    "routing/config",
-    "routing6/config",
-    "te/cspf/client",
-    "cell/0/routing/bgp/export/vrfBgpPeerInfoStatusEntryTable",
-    "routing/topoDbExport",
-    "cell/0/agent/startupStatus/Mpls",
-    "cell/0/stage/switchover/progress",
-    "cell/0/stage/switchover/completionstatus",
-    "cell/0/stageInput/switchover/Mpls",
-    "cell/0/stageAgentStatus/switchover/Mpls",
-};
-const std::vector<std::string> kMemtabPaths = {
-    "routing/status",
-    "routing6/status",
-    "forwardingGen/status",
-    "mpls/ldp/ldpBindingTables",
-    "mpls/labelBindingTables/ldp",
-    "mpls/labelBindingTables/bgpLu",
-    "mpls/labelBindingTables/bgpLuPlbt/1",
-    "mpls/prefixViaSetIndexInfo/bgplu",
-    "mpls/l3ViaSetInfo/bgplu",
-    "mpls/labelBindingTables/bgpLs",
-    "mpls/prefixViaSetIndexInfo/bgpLs",
-    "mpls/l3ViaSetInfo/bgpLs",
-    "tunnel/tunnelTable/ldp",
-    "tunnel/tunnelTable/static",
-    "tunnel/tunnelTable/tiLfa",
-    "vrf/vrfIdMapStatus",
-    "routing/multicast/vpn/intfStatus",
-    "mpls/protoLfibInputDir/bgpL2Evpn",
-    "mpls/protoLfibInputDir/bgpL3Vpn",
-    "mpls/protoLfibInputDir/rsvp",
-    "mpls/protoLfibInputDir/rsvpAlt",
-    "mpls/protoLfibInputDir/mldp",
-    "mpls/protoLfibInputDir/bgpLu",
-    "mpls/protoLfibInputDir/srtepolicy",
-    "mpls/protoLfibInputDir/srp2mp",
-    "mpls/protoLfibInputDir/gribi",
-    "mpls/protoLfibInputDir/pseudowire",
-    "mpls/decapLfib",
-    "mpls/transitLfib",
-    "mpls/pseudowireLfib",
-    "mpls/evpnEthernetSegmentFilterLfib",
-    "hardware/mpls/lfib",
-    "mpls/decapLfibHwStatus",
-    "mpls/systemLfibHwStatus",
-};
-
-TEST_F(AgentTest, StartsWithAnySingleMountRefused) {
-  const auto startWithout = [this](bool inSharedMemory, const std::string& path) {
-    SCOPED_TRACE(path);
-    Lumo::ReportedLines lines;
-    AgentBase::Host fresh;
-    const auto& store = inSharedMemory ? fresh.sharedMemory() : fresh.corestore();
-    store->mount(path, "MplsAgent::Stranger", Kiv::Access::read);
-    EXPECT_TRUE(fresh.start("Mpls", "MplsAgent::Agent"));
-    EXPECT_THAT(lines.take(), ElementsAre(HasSubstr(" can't mount " + path + " as ")));
-
-    const auto mplsConfig = fresh.corestore()->entity<Mpls::Config>("routing/mpls/config");
-    const auto ldpStatus = fresh.corestore()->entity<Ldp::LdpStatusColl>("mpls/ldp/ldpStatusColl");
-    if (mplsConfig) mplsConfig->mplsRoutingIs(true);
-    if (ldpStatus) ldpStatus->grStatusIs(defaultVrf);
-    fresh.scheduler()->runFor(60);
-    EXPECT_THAT(fresh.driver()->takeCommands(), Contains(mplsConfig ? "mpls_enable 1" : "mpls_enable 0"));
-    EXPECT_THAT(fresh.command("Mpls", "MplsCli", "DUMP_GR_STATE"),
-                HasSubstr(mplsConfig && ldpStatus ? "libProducerGrColl #1" : "libProducerGrColl #0"));
-    fresh.stop("Mpls");
-    EXPECT_THAT(lines.take(), IsEmpty());
-  };
-  for (const auto& path : kCorestorePaths) startWithout(false, path);
-  for (const auto& path : kMemtabPaths) startWithout(true, path);
 }
 
 TEST_F(AgentTest, ReadsTheFibWhereItIsPublished) {

@@ -7,18 +7,7 @@ namespace {
 using Mpls::LFib::Source;
 
 // One LDP label on the whole road: what LDP, its peer and a resolver say, and what becomes of it in every table.
-struct RoadTest : AgentTest {
-  void ldpSays() {
-    const auto neighbours = Lumo::make<Ldp::LdpIdIntfIpMappingTable>();
-    neighbours->intfIpToLdpIdIs(via.nextHop, {.lsrId = peer.rtrIdValue});
-    ldp->grStatusIs(defaultVrf)->mappingTableIs(neighbours);
-    bindings->localLbtLabelIs({fec, {100}});
-    bindings->peerLbtLabelIs(peerLabel);
-  }
-  void resolverSays() {
-    ways->vrfIs(defaultVrf)->nexthopResolverIdViaIs({7}, {{.nextHop = via.nextHop, .intf = via.intf}});
-    answers->vrfIs(defaultVrf)->nexthopIs(address, {{7}, {.metric = 10, .preference = 110}});
-  }
+struct RoadTest : testing::Test, LdpLabel {
   void idle() { host.scheduler()->runUntilIdle(); }
 
   // The LFIB holds the route, its via set and its via, and nothing else.
@@ -42,12 +31,6 @@ struct RoadTest : AgentTest {
     EXPECT_EQ(lfib.lfibRoutes() + lfib.viaSets() + lfib.mplsVias(), 0u);
   }
   static const Mpls::LfibStatus& ldpLfib() { return *ctx().status->lfibColl(Source::ldp)->memtabLfib(); }
-
-  const Mpls::FwdEqvClass fec{"10.0.0.1/32"};
-  const Zonet::IpGenAddr address{"10.0.0.1"};
-  const Mpls::FibVia via{.nextHop = Zonet::IpGenAddr("10.0.1.2"), .intf = Zonet::IntfId("Ethernet1")};
-  const Mpls::RouterId peer{.rtrIdValue = {2, 2, 2, 2}};
-  const CommonLibMemtab::PeerLbtLabelKey peerLabel{peer, fec, {200}};
 };
 
 TEST_F(RoadTest, ALabelGetsToTheHardwareAndGoesAgain) {
@@ -128,6 +111,14 @@ TEST_F(RoadTest, TheHardwareForwardsWhileTheAgentIsAway) {
   EXPECT_TRUE(transit->lfibRouteHas({100}));
   EXPECT_EQ(tunnels->entry({0x300000000001}), tunnel);
   host.scheduler()->runFor(0.1);
+  expectRoute(*transit);
+
+  host.switchover();
+  for (int second = 0; second < 5; ++second) {
+    EXPECT_TRUE(transit->viaSetHas(transit->lfibRoute({100}).viaSetKey));
+    EXPECT_EQ(tunnels->entry({0x300000000001}), tunnel);
+    host.scheduler()->runFor(1);
+  }
   expectRoute(*transit);
 
   host.crash("Mpls");

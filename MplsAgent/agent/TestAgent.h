@@ -58,6 +58,27 @@ struct AgentHost {
   const Kiv::Ptr<Mpls::LfibStatus> transit = shared<Mpls::LfibStatus>("mpls/transitLfib");
 };
 
+// One label that LDP has given out, and the way to its next hop.
+struct LdpLabel : AgentHost {
+  void ldpSays() {
+    const auto neighbours = Lumo::make<Ldp::LdpIdIntfIpMappingTable>();
+    neighbours->intfIpToLdpIdIs(via.nextHop, {.lsrId = peer.rtrIdValue});
+    ldp->grStatusIs(defaultVrf)->mappingTableIs(neighbours);
+    bindings->localLbtLabelIs({fec, {100}});
+    bindings->peerLbtLabelIs(peerLabel);
+  }
+  void resolverSays() {
+    ways->vrfIs(defaultVrf)->nexthopResolverIdViaIs({7}, {{.nextHop = via.nextHop, .intf = via.intf}});
+    answers->vrfIs(defaultVrf)->nexthopIs(address, {{7}, {.metric = 10, .preference = 110}});
+  }
+
+  const Mpls::FwdEqvClass fec{"10.0.0.1/32"};
+  const Zonet::IpGenAddr address{"10.0.0.1"};
+  const Mpls::FibVia via{.nextHop = Zonet::IpGenAddr("10.0.1.2"), .intf = Zonet::IntfId("Ethernet1")};
+  const Mpls::RouterId peer{.rtrIdValue = {2, 2, 2, 2}};
+  const CommonLibMemtab::PeerLbtLabelKey peerLabel{peer, fec, {200}};
+};
+
 // For tests of the whole agent.
 struct AgentTest : testing::Test, AgentHost {};
 

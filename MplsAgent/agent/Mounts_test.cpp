@@ -1,18 +1,29 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
-#include "platform/kiv/Cell.h"
-#include "platform/kiv/EntityManager.h"
+#include "MplsAgent/agent/TestAgent.h"
 #include "platform/lumo/Report.h"
 
+namespace MplsAgent {
+// Nobody expects it anywhere.
+struct Stranger final : Kiv::Entity {};
+}  // namespace MplsAgent
+
+KIV_TYPE(MplsAgent::Stranger)
+
+namespace MplsAgent {
 namespace {
 using Kiv::Access;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
+// Where the agent meets others.
 struct Path {
   std::string path;
   const char* type;
-  Access access;  // of the MPLS agent
+  Access access;
+  bool atStart = true;  // else when it needs it
 };
 constexpr auto r = Access::read, w = Access::write;
+constexpr bool later = false;
 std::string cell(const char* path) { return Cell::path(path, 0); }
 
 const std::vector<Path> kCorestore = {
@@ -34,7 +45,7 @@ const std::vector<Path> kCorestore = {
     {"mpls/status", "Mpls::Api::Status", w},
     {"mpls/labelManagerStatus", "Mpls::Api::LabelManagerStatus", w},
     {"segmentrouting", "Kiv::Dir", r},
-    {"segmentrouting/isis/default", "Mpls::SegmentRouting::Status", r},
+    {"segmentrouting/isis/default", "Mpls::SegmentRouting::Status", r, later},
     {"mpls/ldp/ldpStatusColl", "Ldp::LdpStatusColl", r},
     {"tunnel/static/config", "Tunnel::Static::Config", r},
     {"te/segmentrouting/srtepolicy/status", "SrTePolicy::Status", r},
@@ -60,11 +71,12 @@ const std::vector<Path> kCorestore = {
     {"routing/config", "Routing::Config", r},
     {"routing6/config", "Routing6::Config", r},
     {"te/cspf/client", "Kiv::Dir", w},
-    {"te/cspf/client/tilfaisis", "Cspf::Client", w},
+    {"te/cspf/client/tilfaisis", "Cspf::Client", w, later},
     {cell("routing/bgp/export/vrfBgpPeerInfoStatusEntryTable"), "Kiv::Dir", r},
-    {cell("routing/bgp/export/vrfBgpPeerInfoStatusEntryTable/default"), "Routing::Bgp::BgpPeerInfoStatusEntryTable", r},
+    {cell("routing/bgp/export/vrfBgpPeerInfoStatusEntryTable/default"), "Routing::Bgp::BgpPeerInfoStatusEntryTable", r,
+     later},
     {"routing/topoDbExport", "Kiv::Dir", r},
-    {"routing/topoDbExport/isis", "Routing::Topology::ExportPath", r},
+    {"routing/topoDbExport/isis", "Routing::Topology::ExportPath", r, later},
     {cell("agent/startupStatus/Mpls"), "::Agent::StartupStatus", w},
     {cell("stage/switchover/progress"), "Stage::ProgressDir", r},
     {cell("stage/switchover/completionstatus"), "Stage::CompletionStatusDir", r},
@@ -76,11 +88,11 @@ const std::vector<Path> kMemtab = {
     {"routing/status", "Memtab::Fib::RouteStatus", r},
     {"routing6/status", "Memtab::Fib6::RouteStatus", r},
     {"forwardingGen/status", "Memtab::FibGen::ForwardingStatus", r},
-    {"forwardingGen/unifiedStatus", "Memtab::FibGen::ForwardingStatus", r},
-    {"forwarding/status", "Memtab::Fib::ForwardingStatus", r},
-    {"forwarding/unifiedStatus", "Memtab::Fib::ForwardingStatus", r},
-    {"forwarding6/status", "Memtab::Fib6::ForwardingStatus", r},
-    {"forwarding6/unifiedStatus", "Memtab::Fib6::ForwardingStatus", r},
+    {"forwardingGen/unifiedStatus", "Memtab::FibGen::ForwardingStatus", r, later},
+    {"forwarding/status", "Memtab::Fib::ForwardingStatus", r, later},
+    {"forwarding/unifiedStatus", "Memtab::Fib::ForwardingStatus", r, later},
+    {"forwarding6/status", "Memtab::Fib6::ForwardingStatus", r, later},
+    {"forwarding6/unifiedStatus", "Memtab::Fib6::ForwardingStatus", r, later},
     {"mpls/ldp/ldpBindingTables", "Ldp::LdpMemtab::LdpLabelBindingTable", r},
     {"mpls/labelBindingTables/ldp", "CommonLibMemtab::LabelBindingTable", r},
     {"mpls/labelBindingTables/bgpLu", "CommonLibMemtab::LabelBindingTable", r},
@@ -90,6 +102,9 @@ const std::vector<Path> kMemtab = {
     {"mpls/labelBindingTables/bgpLs", "CommonLibMemtab::LabelBindingTable", r},
     {"mpls/prefixViaSetIndexInfo/bgpLs", "Mpls::PrefixViaSetIndexInfo", r},
     {"mpls/l3ViaSetInfo/bgpLs", "Mpls::L3ViaSetInfo", r},
+    {"tunnel/tunnelTable/ldp", "Tunnel::TunnelTable::LdpTunnelTable", w},
+    {"tunnel/tunnelTable/static", "Tunnel::TunnelTable::StaticTunnelTable", w},
+    {"tunnel/tunnelTable/tiLfa", "Tunnel::TunnelTable::TiLfaTunnelTable", w},
     {"vrf/vrfIdMapStatus", "Vrf::VrfIdMap::Status", r},
     {"routing/multicast/vpn/intfStatus", "Routing::Multicast::MvpnIntfStatus", r},
     {"mpls/protoLfibInputDir/bgpL2Evpn", "Mpls::LfibStatus", r},
@@ -109,37 +124,76 @@ const std::vector<Path> kMemtab = {
     {"hardware/mpls/lfib", "Mpls::LfibHwStatus", r},
     {"mpls/decapLfibHwStatus", "Mpls::LfibHwStatus", w},
     {"mpls/systemLfibHwStatus", "Mpls::LfibHwStatus", w},
-    {"routing/nexthopgroup/entrystatus", "NexthopGroup::EntryStatus", r},
-    {"segmentrouting/isis/default", "Memtab::SegmentRouting::Status", r},
-    {"segmentrouting/protectedSegments/isis/default", "Memtab::SegmentRouting::ProtectedSegment", w},
-    {"mpls/labelBindingTables/isisV4", "CommonLibMemtab::LabelBindingTable", w},
-    {"mpls/labelBindingTables/isisV6", "CommonLibMemtab::LabelBindingTable", w},
-    {"mpls/labelBindingTables/ospf", "CommonLibMemtab::LabelBindingTable", w},
-    {"te/cspf/config/vrf/default/ipv4/tilfaisis", "Cspf::Config", w},
-    {"te/cspf/status/vrf/default/ipv4/tilfaisis", "Cspf::Status", r},
-    {"routing/isis/microloopValidationConfig/ip/1/1/default", "Cspf::MicroloopValidationConfig", r},
+    {"routing/nexthopgroup/entrystatus", "NexthopGroup::EntryStatus", r, later},
+    {"segmentrouting/isis/default", "Memtab::SegmentRouting::Status", r, later},
+    {"segmentrouting/protectedSegments/isis/default", "Memtab::SegmentRouting::ProtectedSegment", w, later},
+    {"mpls/labelBindingTables/isisV4", "CommonLibMemtab::LabelBindingTable", w, later},
+    {"mpls/labelBindingTables/isisV6", "CommonLibMemtab::LabelBindingTable", w, later},
+    {"mpls/labelBindingTables/ospf", "CommonLibMemtab::LabelBindingTable", w, later},
+    {"te/cspf/config/vrf/default/ipv4/tilfaisis", "Cspf::Config", w, later},
+    {"te/cspf/status/vrf/default/ipv4/tilfaisis", "Cspf::Status", r, later},
+    {"routing/isis/microloopValidationConfig/ip/1/1/default", "Cspf::MicroloopValidationConfig", r, later},
 };
 
-// Each path gives the agent an entity of the type, and gives the same one to the agent at its other end; what this one
-// writes nobody else may.
-void mountAll(const std::string& store, const std::vector<Path>& paths) {
-  const auto agent = Lumo::make<Kiv::EntityManager>(store, "Mpls");
-  const auto other = agent->forAgent("Other");
-  Lumo::ReportedLines lines;
-  for (const auto& [path, type, access] : paths) {
-    SCOPED_TRACE(path);
-    const auto entity = agent->mount(path, type, access);
-    ASSERT_EQ(lines.take(), std::vector<std::string>{});
-    EXPECT_TRUE(Kiv::isOfType(*entity, type));
-    EXPECT_EQ(other->mount(path, type, Access::read), entity);
-    EXPECT_EQ(other->mount(path, type, Access::write), access == r ? entity : nullptr);
-    lines.take();
+struct MountsTest : testing::Test {
+  template <class F>
+  static void forEach(LdpLabel& agent, F f) {
+    for (const auto& path : kCorestore) f(*agent.host.corestore(), path);
+    for (const auto& path : kMemtab) f(*agent.host.sharedMemory(), path);
   }
+  Lumo::ReportedLines errors;
+};
+
+TEST_F(MountsTest, TheAgentReadsWhatOthersWriteAndAloneWritesTheRest) {
+  LdpLabel agent;
+  forEach(agent, [](const Kiv::EntityManager& store, const Path& path) {
+    EXPECT_TRUE(store.forAgent("Other")->mount(path.path, path.type, path.access == r ? w : r)) << path.path;
+  });
+  agent.start();
+  EXPECT_THAT(errors.take(), IsEmpty());
+  forEach(agent, [](const Kiv::EntityManager& store, const Path& path) {
+    EXPECT_EQ(store.forAgent("Other")->mount(path.path, path.type, w) == nullptr, path.access == w && path.atStart)
+        << path.path;
+  });
+  errors.take();
 }
 
-TEST(Mounts, EveryPathOfTheAgentHasItsTypeAndItsWriter) {
-  mountAll("Corestore", kCorestore);
-  mountAll("Memtab", kMemtab);
+// Every start names the path, and the label gets to the hardware unless it needs just this one.
+TEST_F(MountsTest, AnyRefusedMountLeavesTheRestOfTheAgentAtWork) {
+  const std::set<std::string> onTheRoad = {
+      "routing/mpls/config",         "mpls/ldp/ldpStatusColl", "l3/nexthop-resolver/status/mplsLfibLdp",
+      "mpls/labelBindingTables/ldp", "mpls/transitLfib",       "l3/nexthop-resolver/forwardingStatus"};
+  const auto startWithout = [&](bool central, const Path& path) {
+    if (!path.atStart) return;
+    SCOPED_TRACE(path.path);
+    LdpLabel agent;
+    agent.config->mplsRoutingIs(true);
+    agent.ldpSays();
+    agent.resolverSays();
+    const auto& store = central ? agent.host.corestore() : agent.host.sharedMemory();
+    const size_t slash = path.path.rfind('/');
+    const auto dir = slash == std::string::npos ? nullptr : store->entity<Kiv::Dir>(path.path.substr(0, slash));
+    if (dir) dir->deleteEntity(path.path.substr(slash + 1));
+    store->mount(path.path, "MplsAgent::Stranger", r);
+    const auto works = [&] {
+      EXPECT_THAT(errors.take(), ElementsAre(HasSubstr(" can't mount " + path.path + " as " + path.type + ": ")));
+      agent.host.scheduler()->runFor(60);
+      EXPECT_EQ(agent.transit->lfibRouteHas({100}), !onTheRoad.contains(path.path));
+      EXPECT_THAT(agent.host.driver()->takeCommands(),
+                  ElementsAre(path.path == "routing/mpls/config" ? "mpls_enable 0" : "mpls_enable 1"));
+    };
+    agent.start();
+    works();
+    agent.restart();
+    works();
+    agent.host.switchover();
+    works();
+    const bool inStages = path.path != cell("agent/startupStatus/Mpls");
+    EXPECT_THAT(agent.dump(), HasSubstr(inStages ? "ssoGracefulRestart=yes" : "ssoGracefulRestart=no"));
+  };
+  for (const auto& path : kCorestore) startWithout(true, path);
+  for (const auto& path : kMemtab) startWithout(false, path);
 }
 
 }  // namespace
+}  // namespace MplsAgent
