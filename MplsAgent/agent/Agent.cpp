@@ -68,15 +68,16 @@ void Agent::doMountsComplete() {
 
 void Agent::doStage(const std::string& stageClass, const std::string& stage) {
   TRACE_HANDLER("stageClass: {}, stage: {}", stageClass, stage);
-  if (stageClass != kSwitchover || !ssoStagesHelper_) {
+  const bool first = stage == "RibInitialized";
+  if (stageClass != kSwitchover || !ssoStagesHelper_ || !(first || mplsAgentRoot_)) {
     TRACE_DECISION("Not in switchover stage progression!");
     return;
   }
   const bool complete = ssoStagesHelper_->stageComplete(stage);
-  if (stage == "RibInitialized") startAllSms();
+  if (first) startAllSms();
   if (complete) {  // in an earlier life
     TRACE_DECISION("Stage {} already completed. ( Ignored ) ", stage);
-  } else if (stage == "RibInitialized") {
+  } else if (first) {
     TRACE_DECISION("Stage 'RibInitialized' completed.");
     ssoStagesHelper_->doStageComplete(stage);
   } else {

@@ -192,7 +192,10 @@ TEST_F(AgentTest, AfterASwitchoverItStartsInStages) {
   for (const bool graceful : {true, false}) {
     startup->gracefulRestartDisabledIs(!graceful);
     host.switchover();
+    TestAgent::running->doStage("boot", "RibInitialized");
+    TestAgent::running->doStage("switchover", "SystemLfibReady");  // out of turn
     EXPECT_EQ(dump(), notYet);
+    EXPECT_EQ(stages->completes(), 0u);
     host.scheduler()->runNext();
     EXPECT_TRUE(complete("RibInitialized"));
     EXPECT_FALSE(complete("TunnelTablesReady"));
