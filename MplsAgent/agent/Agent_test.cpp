@@ -4,7 +4,6 @@
 
 #include <random>
 
-#include "platform/kiv/TypeRegistry.h"
 #include "platform/kiv/system/Log.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
@@ -14,8 +13,8 @@ namespace MplsAgent {
 namespace {
 
 using Kiv::Ptr, Mpls::LFib::Source;
-using testing::Contains, testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::StartsWith,
-    testing::UnorderedElementsAre, testing::UnorderedElementsAreArray;
+using testing::ElementsAre, testing::HasSubstr, testing::StartsWith, testing::UnorderedElementsAre,
+    testing::UnorderedElementsAreArray;
 
 TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
   const auto bgp = central<Kiv::Dir>(Cell::path("routing/bgp/export/vrfBgpPeerInfoStatusEntryTable", 0));

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "MplsAgent/agent/TestAgent.h"
 #include "platform/lumo/Report.h"
 
