@@ -20,7 +20,7 @@ void LfibSplitCleanupSm::handleInitialized() {
   processLfibSplitCleanup();
 }
 
-// While others still have work to do, entries may only look left over: it takes longer to merge a million labels.
+// It may take longer to merge a million labels again. Those still to come must not be taken for left over.
 void LfibSplitCleanupSm::handleCleanupTimerTask() {
   TRACE_HANDLER();
   const Zok::TaskScheduler& scheduler = *cleanupTimerTask_.taskScheduler();

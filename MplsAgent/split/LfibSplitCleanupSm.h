@@ -6,12 +6,12 @@
 namespace MplsAgent {
 using Lumo::Ptr;
 
-// Lets the outputs be cleaned up when all label sources have had the time to fill them again and the event loop has
-// brought home what they had, or at once when the device doesn't route by labels.
+// Lets the outputs be cleaned up when all label sources have had the time to fill them again, and no work is waiting,
+// or at once when the device doesn't route by labels.
 class LfibSplitCleanupSm final : public Kiv::StateMachine {
  public:
   static constexpr Kiv::Seconds cleanupTimerDelay = 5;
-  static constexpr Kiv::Seconds busyDelay = 0.1;
+  static constexpr Kiv::Seconds busyDelay = 0.1;  // before it looks again whether work is waiting
 
   LfibSplitCleanupSm(Ptr<const Mpls::Config> mplsConfig, Ptr<LfibSplitCleanup> cleanup,
                      Ptr<Zok::TaskScheduler> scheduler);
