@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -50,7 +51,9 @@ class Input {
     fd_set readable;
     FD_ZERO(&readable);
     if (open_) FD_SET(STDIN_FILENO, &readable);
-    if (pselect(open_ ? 1 : 0, &readable, nullptr, nullptr, &limit, &whileWaiting_) <= 0) return;
+    const int ready = pselect(open_ ? 1 : 0, &readable, nullptr, nullptr, &limit, &whileWaiting_);
+    if (ready < 0 && errno == EBADF) open_ = false;  // there never was any input
+    if (ready <= 0) return;
 
     char text[4096];
     const ssize_t size = read(STDIN_FILENO, text, sizeof(text));
@@ -81,8 +84,10 @@ void run(AgentBase::Host& host, Input& input) {
     scheduler.currentTimeIs(realTime());
     const bool busy = scheduler.runNext();
     printCommands(*host.driver());
-    input.wait(busy ? 0 : scheduler.nextDue() - realTime(),
-               [&](const std::string& line) { print(execute(host, line)); });
+    input.wait(busy ? 0 : scheduler.nextDue() - realTime(), [&](const std::string& line) {
+      scheduler.currentTimeIs(realTime());  // it may have come after a long wait
+      print(execute(host, line));
+    });
   }
 }
 

@@ -39,6 +39,7 @@ class RingFileReader {
   }
 
   void readPoints(std::string_view table) {
+    table = table.substr(0, table.find_last_not_of('\0') + 1);  // a damaged header may tell of more
     auto next = [&table] {
       std::string_view text = table.substr(0, table.find('\0'));
       table.remove_prefix(std::min(table.size(), text.size() + 1));
