@@ -50,6 +50,7 @@ class Relation final : public Entity {
   }
 
   void linkIs(const K& key, const V& value) {
+    const Ptr<const Entity> self(this);  // the first notice may end it
     const Link link{key, value};
     if (const Single* single = single_.find(key)) {
       if (single->value == value) return;
@@ -69,6 +70,7 @@ class Relation final : public Entity {
   }
 
   bool linkDel(const K& key, const V& value) {
+    const Ptr<const Entity> self(this);
     const Link link{key, value};
     const Single* single = single_.find(key);
     const bool last = single;

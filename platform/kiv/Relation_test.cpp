@@ -66,4 +66,26 @@ TEST(Relation, AWalkMeetsEachValueThatStays) {
   EXPECT_TRUE(met.contains(19));
 }
 
+TEST(Relation, MayEndInAnyNotice) {
+  struct Machine final : Kiv::StateMachine {
+    explicit Machine(Lumo::Ptr<Table>& table) {
+      watch<Table::keyAttr>(table, [&table](int) { table = nullptr; });
+      watch<Table::linkAttr>(table, [&table](const Table::Link& link) {
+        if (table && !table->linkHas(link.key, link.value)) table = nullptr;
+      });
+    }
+    void handleInitialized() override {}
+  };
+  auto table = Lumo::make<Table>("table");
+  auto machine = Kiv::machine<Machine>(table);
+  table->linkIs(1, 2);
+  EXPECT_FALSE(table);
+
+  table = Lumo::make<Table>("table");
+  table->linkIs(1, 2);
+  machine = Kiv::machine<Machine>(table);
+  EXPECT_TRUE(table->linkDel(1, 2));
+  EXPECT_FALSE(table);
+}
+
 }  // namespace
