@@ -2,6 +2,7 @@
 
 #include "platform/kiv/value/Text.h"
 #include "platform/trace/Trace.h"
+#include "platform/tunnel/TunnelId.h"
 
 namespace MplsAgent {
 using Mpls::ConsolidatedLfibRoute;
@@ -14,8 +15,19 @@ TRACE_MODULE("LfibGenSm");
 
 static constexpr uint8_t kViaCode = 2;  // as the hardware agents know the vias of label routes
 
+// IPv6 packets enter an IPv4 tunnel of this type with an explicit null where others would go without a label.
+static constexpr Tunnel::TunnelTable::TunnelType kExplicitNullTunnel{16};
+
+static bool needsExplicitNull(Source source, const Mpls::FwdEqvClass& fec, Zonet::IntfId intf) {
+  if (source != Source::isisSrV6Prefix || fec.fecType() != Mpls::FecType::prefix ||
+      fec.prefix().af() != Zonet::AddressFamily::ipv6)
+    return false;
+  const Tunnel::TunnelTable::TunnelId tunnel{Zonet::DynamicTunnelIntfId::tunnelId(intf)};
+  return tunnel.tunnelType() == kExplicitNullTunnel && !tunnel.isIpv6();
+}
+
 // False when the router takes no label.
-static bool populateViaSetForPeer(const Mpls::LabelBindingTable* peer, const Mpls::FwdEqvClass& fec,
+static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* peer, const Mpls::FwdEqvClass& fec,
                                   const Mpls::FibVia& fibVia, Mpls::ViaSet& viaSet) {
   if (!peer) {
     TRACE_DECISION("      no binding table");
@@ -31,8 +43,12 @@ static bool populateViaSetForPeer(const Mpls::LabelBindingTable* peer, const Mpl
     return false;
   }
   const auto stacks = binding->mplsLs();
-  for (const Mpls::MplsDynamicLabelStack& stack : stacks) {
-    const bool pops = stack.top() == MplsLabel::implicitNull;
+  for (Mpls::MplsDynamicLabelStack stack : stacks) {
+    bool pops = stack.top() == MplsLabel::implicitNull;
+    if (pops && needsExplicitNull(source, fec, fibVia.intf)) {
+      stack.topIs(MplsLabel::ipv6ExplicitNull);
+      pops = false;
+    }
     viaSet.viaIs({.nextHop = fibVia.nextHop,
                   .labelAction = pops ? MplsLabelAction::pop : MplsLabelAction::swap,
                   .labelStack = stack,
@@ -45,13 +61,15 @@ static bool populateViaSetForPeer(const Mpls::LabelBindingTable* peer, const Mpl
   return !stacks.empty();
 }
 
-FecVias computeViaSetForFec(const FecConfig& fecConfig, const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers) {
+FecVias computeViaSetForFec(Source source, const FecConfig& fecConfig,
+                            const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers) {
   FecVias result;
   for (const Mpls::FibVia& via : fecConfig.via()) {
     const Mpls::RouterId router = fecConfig.viaRouterIdMapping(via);
     TRACE_DECISION("   via: {} intf {}      downstream LSR: {}", via.nextHop, via.intf.shortName(), router);
     const auto peer = peers && router ? peers->bindingTable(router) : nullptr;
-    const bool usable = router && populateViaSetForPeer(peer.get(), fecConfig.fwdEqvClass(), via, result.viaSet);
+    const bool usable =
+        router && populateViaSetForPeer(source, peer.get(), fecConfig.fwdEqvClass(), via, result.viaSet);
     result.complete = result.complete && usable;
   }
   return result;

@@ -13,7 +13,8 @@ struct FecVias {
   Mpls::ViaSet viaSet;
   bool complete = true;  // every via of the FEC has a router that takes a label
 };
-FecVias computeViaSetForFec(const FecConfig& fecConfig, const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers);
+FecVias computeViaSetForFec(Mpls::LFib::Source source, const FecConfig& fecConfig,
+                            const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers);
 
 // What all vias do alike with the incoming label: take it off, or leave it as it is. Else none.
 Zonet::MplsLabelAction computeOptimizedLfibLabelAction(const Mpls::ViaSet& viaSet, Zonet::MplsLabel inLabel);

@@ -191,7 +191,7 @@ void LfibGenSm::addOrRemoveLfibForFec(const FecConfig& fecConfig, const InLabels
     }
     return;
   }
-  const FecVias vias = computeViaSetForFec(fecConfig, config_->peerLabelBindingTable());
+  const FecVias vias = computeViaSetForFec(source_, fecConfig, config_->peerLabelBindingTable());
   if (vias.viaSet) {
     addLfibForFec(fecConfig, inLabels, vias);
   } else {

@@ -174,6 +174,31 @@ TEST(LfibGenOfOtherSources, ASourceBetweenTwoProtocolsServesTheFecsOfTheSecond) 
   }
 }
 
+TEST(LfibGenOfOtherSources, Ipv6PacketsEnterAnIpv4TunnelWithAnExplicitNull) {
+  constexpr uint64_t ipv4Tunnel = uint64_t{16} << 44 | 1, ipv6Tunnel = ipv4Tunnel | uint64_t{1} << 43;
+  const struct {
+    Source source;
+    const char* fec;
+    uint64_t tunnel;
+    const char* end;
+  } cases[] = {{Source::isisSrV6Prefix, "2001:db8::1/128", ipv4Tunnel, " swap 2"},
+               {Source::isisSrV6Prefix, "2001:db8::1/128", ipv6Tunnel, " pop 3"},
+               {Source::isisSrV6Prefix, "2001:db8::1/128", uint64_t{3} << 44 | 1, " pop 3"},
+               {Source::isisSrV6Prefix, "2001:db8::1/128 algorithm 128", ipv4Tunnel, " pop 3"},
+               {Source::ospfSrV4Prefix, "10.0.0.1/32", ipv4Tunnel, " pop 3"}};
+  for (const auto& c : cases) {
+    TestLfibGen gen(c.source);
+    gen.start();
+    const Mpls::FwdEqvClass fec(c.fec);
+    gen.peerLabelIs(1, fec, {Zonet::MplsLabel::implicitNull});
+    const auto fecConfig = gen.fecIs(fec, {{100}});
+    fecConfig->viaDel(gen.via(1));
+    fecConfig->viaIs({.intf = Zonet::DynamicTunnelIntfId::tunnelIdToIntfId(c.tunnel)}, gen.router(1));
+    gen.scheduler->runUntilIdle();
+    EXPECT_THAT(gen.routes()[100], testing::EndsWith(c.end)) << c.fec << " over " << c.tunnel;
+  }
+}
+
 TEST(LfibGenOfOtherSources, ARouteWhoseViasAllTreatTheLabelAlikePointsToTheAdjacency) {
   TestLfibGen gen(Source::ospfProxySegment);
   gen.start();

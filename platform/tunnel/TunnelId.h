@@ -17,6 +17,8 @@ struct TunnelId {
 
   TunnelType tunnelType() const { return static_cast<TunnelType>(value >> 44); }
   uint64_t index() const { return value & ((uint64_t{1} << 43) - 1); }
+  // Whether it is a tunnel of IPv6.
+  bool isIpv6() const { return value >> 43 & 1; }
   // Whether packets may get an entropy label on their way into the tunnel.
   bool supportsEntropyLabelPush() const { return tunnelType() == TunnelType::ldpTunnel_; }
   // Neighbouring numbers stay neighbours, so a table that is filled in their order is written in one sweep.
