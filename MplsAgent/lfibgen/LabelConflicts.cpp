@@ -93,8 +93,9 @@ void LabelConflicts::conflictFecDel(Zonet::MplsLabel label, const Fec& fec) {
 }
 
 void LabelConflicts::handleConflictLogTimer() {
-  TRACE_HANDLER("conflicting FECs: {}", conflictFec_.size());
-  if (isSettled_())
+  const bool settled = isSettled_();
+  TRACE_HANDLER("conflicting FECs: {} conflictFecProcessingDone:{}", conflictFec_.size(), settled);
+  if (settled)
     persistentConflictIs(true);
   else
     conflictLogTimer_.scheduleTaskDelay(kConflictLogDelay);

@@ -25,16 +25,20 @@ bool mayUseExternalFec(Source source) {
 }
 
 // A source that leads from one protocol to another serves those FECs whose bindings say that the latter is behind them.
-bool Mpls::FecLabelSetFlags::*requiredFlag(Source source) {
+struct RequiredFlag {
+  const char* name;
+  bool Mpls::FecLabelSetFlags::*flag;  // null: the source serves all
+};
+RequiredFlag requiredFlag(Source source) {
   switch (source) {
     case Source::bgpLuToLdp:
-      return &Mpls::FecLabelSetFlags::fecSrcProtoLdp;
+      return {"fecSrcProtoLdp", &Mpls::FecLabelSetFlags::fecSrcProtoLdp};
     case Source::ldpToBgpLu:
-      return &Mpls::FecLabelSetFlags::fecSrcProtoBgpLu;
+      return {"fecSrcProtoBgpLu", &Mpls::FecLabelSetFlags::fecSrcProtoBgpLu};
     case Source::bgpLuToIsisSr:
-      return &Mpls::FecLabelSetFlags::fecSrcProtoIsisSr;
+      return {"fecSrcProtoIsisSr", &Mpls::FecLabelSetFlags::fecSrcProtoIsisSr};
     default:
-      return nullptr;
+      return {};
   }
 }
 
@@ -77,7 +81,7 @@ void LfibGenSm::handleInitialized() {
   follow<LfibGenConfig::localLabelBindingTableAttr>(config_, [this](const Ptr<LabelBindingTable>& now, auto&) {
     using Table = LabelBindingTable;
     watch<Table::filteredFecAttr>(now, [this](const Fec& fec) { scheduleRouteReview(fec); });
-    if (requiredFlag(source_))
+    if (requiredFlag(source_).flag)
       watch<Table::bindingAttr, FecLabelSet::fecLabelSetFlagsAttr>(
           now, [this](const Fec& fec) { scheduleRouteReview(fec); });
     scheduleAllRoutes();
@@ -170,10 +174,12 @@ void LfibGenSm::computeLfibForFec(const Fec& fec) {
 bool LfibGenSm::allowLfibForFec(const Fec& fec) const {
   const Ptr<LabelBindingTable>& local = config_->localLabelBindingTable();
   if (!local || local->filteredFec(fec)) return false;
-  const auto flag = requiredFlag(source_);
-  if (!flag) return true;
+  const RequiredFlag required = requiredFlag(source_);
+  if (!required.flag) return true;
   const auto binding = local->binding(fec);
-  return binding && binding->fecLabelSetFlags().*flag;
+  const bool allowed = binding && binding->fecLabelSetFlags().*required.flag;
+  TRACE_DECISION("FEC: {} {} {}", fec, required.name, allowed);
+  return allowed;
 }
 
 void LfibGenSm::addOrRemoveLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels) {
@@ -263,6 +269,7 @@ void LfibGenSm::removeLfibForFec(const Fec& fec, const InLabels& inLabels) {
 LfibGenSm::InLabels LfibGenSm::inLabelsOf(const FecConfig::LabelStacks& stacks) {
   InLabels result;
   for (const Mpls::MplsDynamicLabelStack& stack : stacks) {
+    TRACE_DECISION("   labelStack: {}", stack);
     const MplsLabel label = stack.top();
     if (label == MplsLabel::implicitNull)
       TRACE_DECISION("Skipping LFIB for implicitNull");
