@@ -13,7 +13,8 @@
 //
 // The bindings decide for which FECs the source has a FecConfig. Each new one wakes LdpLfibNexthopSmManager, which asks
 // for the way to the FEC, and writes the next hops that it gets into the FecConfig. This takes some turns of the event
-// loop: answers that change go into a queue. All else happens inside the change that causes it.
+// loop: answers that change go into a queue. So does the import of the bindings that are there when it begins. All else
+// happens inside the change that causes it.
 
 namespace MplsAgent {
 using Lumo::Ptr;
@@ -55,7 +56,7 @@ class LdpMplsLibSmManager final : public Kiv::StateMachine {
   Kiv::Slot<LdpMplsLibSm, Kiv::Replace::buildFirst, Ptr<const Ldp::LdpIdIntfIpMappingTable>,
             Ptr<Mpls::IntfIpToRouterIdMappingTable>>
       ldpLibSm_;
-  // Machines are exchanged in a turn of its own: one that is at work would go on beside its successor.
+  // Exchanges the machines in a turn of its own, when none is at work: that one would go on beside its successor.
   Zok::TimerTask task_;
 };
 
