@@ -34,9 +34,8 @@ struct MapMember {
 };
 template <class E>
 struct EntryMember {
-  typename E::KeyType k;
   Ptr<E> entry;
-  const typename E::KeyType& key() const { return k; }
+  const typename E::KeyType& key() const { return entry->kivKey(); }
 };
 
 // Entities by key, created here: their changes climb to the owner of the collection.
@@ -55,7 +54,7 @@ class Entries : public Collection<EntryMember<E>> {
     Ptr<E> entry = Lumo::make<E>(key);
     static_cast<Entity&>(*entry).owner_ = owner;
     static_cast<Entity&>(*entry).place_ = place;
-    this->insert({key, entry});
+    this->insert({entry});
     return entry;
   }
   std::optional<EntryMember<E>> remove(const Key& key) {
@@ -241,7 +240,7 @@ using ConstEntryRange = Range<Collection<EntryMember<E>>, ShowConstEntry>;
   Kiv::Ptr<E> x##Del(const typename E::KeyType& key) {                                        \
     auto gone = x##_.remove(key);                                                             \
     if (!gone) return nullptr;                                                                \
-    publish(x##Attr::id(), &gone->k, gone->entry.get());                                      \
+    publish(x##Attr::id(), &gone->key(), gone->entry.get());                                  \
     return std::move(gone->entry);                                                            \
   }                                                                                           \
   void x##DelAll() {                                                                          \

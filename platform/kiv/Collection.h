@@ -42,7 +42,8 @@ struct WalkPlace {
 // Unordered storage of members that name their own key().
 //
 // Most collections are tiny, a few are huge: an empty one is a pointer, up to eight members are a short array, more are
-// hashed over slots that never move, and grow without ever stopping to rehash. The low bits of std::hash count.
+// hashed over slots that never move, and grow without ever stopping to rehash. The low bits of std::hash count; where
+// the members' alignment leaves room for them, they are kept.
 //
 // Any change may be made during a walk, the end of the collection included; a walk visits each member that stays.
 template <class Member>
@@ -68,14 +69,14 @@ class Collection {
     if (body_->isLarge()) {
       for (uint32_t i = *head(bucketOf(hash)); i != kEnd;) {
         Slot& s = largeSlot(body_, i);
-        if (isIt(s.member)) return &s.member;
+        if (s.mayHave(hash) && isIt(s.member)) return &s.member;
         i = s.next;
       }
       return nullptr;
     }
     Slot* slots = shortSlots(body_);
     for (uint32_t i = 0; i < body_->end; ++i)
-      if (!(slots[i].next & kFree) && isIt(slots[i].member)) return &slots[i].member;
+      if (!(slots[i].next & kFree) && slots[i].mayHave(hash) && isIt(slots[i].member)) return &slots[i].member;
     return nullptr;
   }
 
@@ -93,6 +94,7 @@ class Collection {
     Slot& s = slot(i);
     std::construct_at(&s.member, std::move(member));
     s.next = kEnd;
+    if constexpr (kKeepsHash) s.kept = static_cast<uint32_t>(std::hash<Key>()(s.member.key()));
     if (body_->isLarge()) link(i);
     ++body_->live;
     return &s.member;
@@ -102,15 +104,17 @@ class Collection {
   std::optional<Member> take(const Key& key) {
     if (!body_) return std::nullopt;
     uint32_t i = 0;
+    const size_t hash = std::hash<Key>()(key);
+    const auto isIt = [&](const Slot& s) { return s.mayHave(hash) && s.member.key() == key; };
     if (body_->isLarge()) {
-      uint32_t* from = head(bucket(key));
-      while (*from != kEnd && !(largeSlot(body_, *from).member.key() == key)) from = &largeSlot(body_, *from).next;
+      uint32_t* from = head(bucketOf(hash));
+      while (*from != kEnd && !isIt(largeSlot(body_, *from))) from = &largeSlot(body_, *from).next;
       if (*from == kEnd) return std::nullopt;
       i = *from;
       *from = largeSlot(body_, i).next;
     } else {
       Slot* slots = shortSlots(body_);
-      while (i < body_->end && (slots[i].next & kFree || !(slots[i].member.key() == key))) ++i;
+      while (i < body_->end && (slots[i].next & kFree || !isIt(slots[i]))) ++i;
       if (i == body_->end) return std::nullopt;
     }
     Slot& s = slot(i);
@@ -165,12 +169,28 @@ class Collection {
   static constexpr uint32_t kShort = 8;
   static constexpr uint32_t kFirst = 16;  // slots in the first segment; each later one has twice as many
 
+  static constexpr bool kKeepsHash = alignof(Member) > alignof(uint32_t);
+  struct Nothing {};
+
   // In use, `next` is the next slot of the same bucket; free, it is marked and names the next free one.
   struct Slot {
     uint32_t next;
+    [[no_unique_address]] std::conditional_t<kKeepsHash, uint32_t, Nothing> kept;
     union {
       Member member;
     };
+    size_t hash() const {
+      if constexpr (kKeepsHash)
+        return kept;
+      else
+        return std::hash<Key>()(member.key());
+    }
+    bool mayHave([[maybe_unused]] size_t hash) const {
+      if constexpr (kKeepsHash)
+        return kept == static_cast<uint32_t>(hash);
+      else
+        return true;
+    }
   };
   // Followed by the slots, or, when large, by the addresses of the segments: slots, then as many bucket heads.
   struct alignas(std::max(alignof(Slot), alignof(void*))) Body {
@@ -197,7 +217,6 @@ class Collection {
     std::byte* heads = segments(body_)[segment] + segmentSize(segment) * sizeof(Slot);
     return reinterpret_cast<uint32_t*>(heads) + offsetOf(bucket);
   }
-  uint32_t bucket(const Key& key) const { return bucketOf(std::hash<Key>()(key)); }
   uint32_t bucketOf(size_t hash) const {
     const uint32_t full = std::bit_ceil(body_->end);
     const uint32_t b = static_cast<uint32_t>(hash) & (full - 1);
@@ -210,7 +229,7 @@ class Collection {
     for (uint32_t* from = head(added - std::bit_floor(added)); *from != kEnd;) {
       const uint32_t i = *from;
       Slot& s = largeSlot(body_, i);
-      if (bucket(s.member.key()) == added) {
+      if (bucketOf(s.hash()) == added) {
         *from = s.next;
         s.next = *to;
         *to = i;
@@ -221,7 +240,7 @@ class Collection {
   }
   void link(uint32_t i) {
     Slot& s = largeSlot(body_, i);
-    uint32_t* first = head(bucket(s.member.key()));
+    uint32_t* first = head(bucketOf(s.hash()));
     s.next = *first;
     *first = i;
   }
@@ -260,9 +279,11 @@ class Collection {
     while (body_->end < old->end) {
       const uint32_t i = body_->end++;
       if (body_->isLarge()) splitBucket(i);
-      std::construct_at(&slot(i).member, std::move(slotOf(old, i).member));
-      std::destroy_at(&slotOf(old, i).member);
-      slot(i).next = kEnd;
+      Slot &from = slotOf(old, i), &to = slot(i);
+      std::construct_at(&to.member, std::move(from.member));
+      std::destroy_at(&from.member);
+      to.next = kEnd;
+      to.kept = from.kept;
       if (body_->isLarge()) link(i);
     }
     WalkPlace::moved(old, body_);
