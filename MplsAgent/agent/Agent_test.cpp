@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <random>
 
 #include "platform/kiv/system/Log.h"
@@ -16,12 +17,41 @@ using Kiv::Ptr, Mpls::LFib::Source;
 using testing::ElementsAre, testing::HasSubstr, testing::StartsWith, testing::UnorderedElementsAre,
     testing::UnorderedElementsAreArray;
 
+// Does something whenever a label source comes or goes, in the midst of it.
+struct Meddler final : Kiv::StateMachine {
+  Meddler(const Ptr<Mpls::Api::Status>& status, std::function<void()> meddle) {
+    watch<Mpls::Api::Status::extraForwardingInfoAttr>(status, [=](Source) { meddle(); });
+  }
+  void handleInitialized() override {}
+};
+
 TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
   const auto bgp = central<Kiv::Dir>(Cell::path("routing/bgp/export/vrfBgpPeerInfoStatusEntryTable", 0));
   const auto srTe = central<SrTePolicy::Status>("te/segmentrouting/srtepolicy/status");
   start();
   std::mt19937 random(1);
-  for (int step = 0; step < 500; ++step) {
+  const auto change = [&] {
+    const std::string vrf = random() % 2 ? L3::DEFAULT_NS : "red";
+    switch (random() % 5) {
+      case 0:
+        if (!ldp->grStatusDel(vrf)) ldp->grStatusIs(vrf);
+        break;
+      case 1:
+        if (!bgp->deleteEntity(vrf)) bgp->createEntity("Routing::Bgp::BgpPeerInfoStatusEntryTable", vrf);
+        break;
+      case 2:
+        srTe->enabledIs(!srTe->enabled());
+        break;
+      default:
+        config->mplsRoutingIs(!config->mplsRouting());
+    }
+  };
+  bool meddles = false;  // changes something else while the agent is at it
+  const auto meddler = Kiv::machine<Meddler>(central<Mpls::Api::Status>("mpls/status"), [&] {
+    if (std::exchange(meddles, false)) change();
+  });
+  for (int step = 0; step < 2000; ++step) {
+    meddles = random() % 4 == 0;
     switch (random() % 8) {
       case 0:
         restart();
@@ -31,18 +61,13 @@ TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
         start();
         break;
       case 2:
-        if (!ldp->grStatusDel(defaultVrf)) ldp->grStatusIs(defaultVrf);
-        break;
-      case 3:
-        if (!bgp->deleteEntity("default")) bgp->createEntity("Routing::Bgp::BgpPeerInfoStatusEntryTable", "default");
-        break;
-      case 4:
-        srTe->enabledIs(!srTe->enabled());
+        host.scheduler()->runUntilIdle();
         break;
       default:
-        config->mplsRoutingIs(!config->mplsRouting());
+        change();
     }
-    const bool mplsOn = config->mplsRouting(), ldpOn = mplsOn && ldp->grStatuss(), bgpOn = mplsOn && bgp->entityPtrs();
+    const bool mplsOn = config->mplsRouting(), ldpOn = mplsOn && ldp->grStatuss(),
+               bgpOn = mplsOn && bgp->entityPtrHas(L3::DEFAULT_NS);
     SCOPED_TRACE(testing::Message() << "step " << step << ": mpls " << mplsOn << " ldp " << ldpOn << " bgp " << bgpOn);
 
     std::vector<Source> bundles, instances, inputs;
@@ -116,15 +141,9 @@ TEST_F(AgentTest, ASourceBetweenTwoProtocolsUsesTheTablesOfBoth) {
 }
 
 TEST_F(AgentTest, ConfigurationThatChangesWhileASourceIsSetUpHolds) {
-  struct Meddler final : Kiv::StateMachine {
-    Meddler(const Ptr<Mpls::Api::Status>& status, const Ptr<Mpls::Config>& config) {
-      watch<Mpls::Api::Status::extraForwardingInfoAttr>(status, [=](Source) { config->mplsRoutingIs(false); });
-    }
-    void handleInitialized() override {}
-  };
   start();
   ldp->grStatusIs(defaultVrf);
-  const auto meddler = Kiv::machine<Meddler>(ctx().mplsApiStatus, config);
+  const auto meddler = Kiv::machine<Meddler>(ctx().mplsApiStatus, [&] { config->mplsRoutingIs(false); });
   config->mplsRoutingIs(true);
   EXPECT_FALSE(config->mplsRouting());
   EXPECT_EQ(root().lfibGenSourceColl()->lfibGens(), 0u);

@@ -123,11 +123,12 @@ void LabelSources::switchOn(Source source) {
   if (bindingsOf(source)) lfibGenSourceSetupAlt(source);
 }
 
-// What the agent published for the source goes as well, even when an earlier run did it, which crashed.
+// What the agent published for the source goes as well, even when an earlier run did it, which crashed. The machines
+// must not wait for those who still look at the bundle: they would withdraw what their successors have published.
 void LabelSources::switchOff(Source source) {
   if (const auto instance = ctx_->status->lfibCollDel(source)) {
     ctx_->status->lfibMemtabInput()->lfibDel(source);
-    lfibGenSourceColl_->lfibGenDel(source);
+    if (const auto bundle = lfibGenSourceColl_->lfibGenDel(source)) bundle->machines.end();
     lfibNumbers_.handleLfibEnd(source, instance->memtabLfib());
   }
   ctx_->mplsApiStatus->extraForwardingInfoDel(source);

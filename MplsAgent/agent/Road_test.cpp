@@ -1,3 +1,6 @@
+#include <functional>
+#include <random>
+
 #include "MplsAgent/agent/TestAgent.h"
 #include "platform/kiv/value/Text.h"
 
@@ -154,6 +157,62 @@ TEST_F(RoadTest, NothingLeavesTheHardwareUntilAllLabelsAreMergedAgain) {
   EXPECT_GT(host.scheduler()->currentTime(), 30);
   host.scheduler()->runFor(5);
   EXPECT_EQ(transit->lfibRoutes(), 99u);
+}
+
+// Calls back on whatever the agent says about labels.
+struct Listener final : Kiv::StateMachine {
+  Listener(const AgentHost& agent, const std::function<void()>& hear) {
+    watch<Mpls::LfibStatus::lfibRouteAttr>(agent.transit, [=](auto&) { hear(); });
+    watch<Tunnel::TunnelTable::LdpTunnelTable::entryAttr>(agent.tunnels, [=](auto&) { hear(); });
+    watch<Routing::NexthopConfig::vrfAttr>(agent.questions, [=](auto&) { hear(); });
+    watch<Mpls::DownstreamMappingSourceColl::dsMappingSourceAttr>(agent.mappings, [=](auto&) { hear(); });
+  }
+  void handleInitialized() override {}
+};
+
+TEST_F(RoadTest, NothingIsLeftOfALabelWhenItsProtocolGoesAndAllIsThereWhenItIsBack) {
+  ldpSays();
+  resolverSays();
+  start();
+  const auto neighbours = ldp->grStatus(defaultVrf)->mappingTable();
+  std::mt19937 random(1);
+  const auto change = [&] {
+    if (random() % 2)
+      config->mplsRoutingIs(!config->mplsRouting());
+    else if (!ldp->grStatusDel(defaultVrf))
+      ldp->grStatusIs(defaultVrf)->mappingTableIs(neighbours);
+  };
+  uint32_t changesMeanwhile = 0;  // while the agent is in the midst of something
+  const auto listener = Kiv::machine<Listener>(*this, [&] {
+    if (changesMeanwhile) --changesMeanwhile, change();
+  });
+  for (int step = 0; step < 2000; ++step) {
+    SCOPED_TRACE(step);
+    changesMeanwhile = random() % 4;
+    switch (random() % 8) {
+      case 0:
+        restart();
+        break;
+      case 1:
+        host.crash("Mpls"), start();
+        break;
+      case 2:
+      case 3:
+        change();
+        break;
+      default:
+        host.scheduler()->runNext();
+    }
+    changesMeanwhile = 0;
+    const bool on = config->mplsRouting() && ldp->grStatuss();
+    ASSERT_EQ(questions->vrfs(), on);
+    ASSERT_TRUE(on || !tunnels->entrys());
+    if (random() % 4) continue;
+    host.scheduler()->runFor(5);
+    ASSERT_EQ(tunnels->entrys(), on);
+    ASSERT_EQ(mappings->dsMappingSources(), on);
+    ASSERT_NO_FATAL_FAILURE(on ? expectRoute(*transit) : expectEmpty(*transit));
+  }
 }
 
 }  // namespace

@@ -55,6 +55,8 @@ struct AgentHost {
       central<Routing::NexthopConfig>("l3/nexthop-resolver/config/mplsLfibLdp");
   const Kiv::Ptr<Tunnel::TunnelTable::LdpTunnelTable> tunnels =
       shared<Tunnel::TunnelTable::LdpTunnelTable>("tunnel/tunnelTable/ldp");
+  const Kiv::Ptr<Mpls::DownstreamMappingSourceColl> mappings =
+      central<Mpls::Api::Status>("mpls/status")->dsMappingSourceColl();
   const Kiv::Ptr<Mpls::LfibStatus> transit = shared<Mpls::LfibStatus>("mpls/transitLfib");
 };
 

@@ -13,7 +13,6 @@ class LfibGenConfig final : public Kiv::Entity {
   KIV_VALUE(Kiv::Ptr<Mpls::IntfIpToRouterIdMappingTable>, intfIpToId)
   // The adjacencies of the FIB, where the next hops come from there.
   KIV_VALUE(Kiv::Ptr<const Memtab::FibGen::ForwardingStatus>, forwardingGenStatus)
-  KIV_VALUE(bool, optimizeMplsTunnels, true)
   KIV_VALUE(bool, enableLfibOptimizations, true)
   KIV_VALUE(bool, entropyLabel)
 };

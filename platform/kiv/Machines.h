@@ -11,9 +11,7 @@ class Machines {
   Machines() = default;
   Machines(const Machines&) = delete;
   Machines& operator=(const Machines&) = delete;
-  ~Machines() {
-    for (auto& machine : machines_) machine = nullptr;
-  }
+  ~Machines() { end(); }
 
   // Builds a machine on its inputs and starts it.
   template <class T, class... Inputs>
@@ -21,6 +19,11 @@ class Machines {
     Ptr<T> started = machine<T>(std::forward<Inputs>(inputs)...);
     machines_.push_back(started);
     return started;
+  }
+  // Now, whoever else holds the owner.
+  void end() {
+    for (auto& machine : machines_) machine = nullptr;
+    machines_.clear();
   }
 
  private:
