@@ -200,8 +200,11 @@ TEST_F(RoadTest, NothingIsLeftOfALabelWhenItsProtocolGoesAndAllIsThereWhenItIsBa
       case 3:
         change();
         break;
-      default:
+      case 4:
         host.scheduler()->runNext();
+        break;
+      default:
+        idle();
     }
     changesMeanwhile = 0;
     const bool on = config->mplsRouting() && ldp->grStatuss();
