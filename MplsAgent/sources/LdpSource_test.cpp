@@ -18,10 +18,10 @@ using Mpls::RouterId;
 using Zonet::IntfId;
 using Zonet::IpGenAddr;
 
-template <class Range>
-auto setOf(const Range& range) {
-  std::set<std::remove_cvref_t<decltype(*range.begin())>> result;
-  for (const auto& value : range) result.insert(value);
+template <class T>
+std::set<T> setOf(const auto& values) {
+  std::set<T> result;
+  for (const T& value : values) result.insert(value);
   return result;
 }
 
@@ -148,10 +148,10 @@ class World {
     std::map<FwdEqvClass, Record> result;
     for (const FecConfig& fec : std::as_const(*fecs_).fecConfig()) {
       Record& record = result[fec.fwdEqvClass()];
-      record = {.mplsLs = setOf(fec.mplsLs()),
-                .viaAllIntf = setOf(fec.viaAllIntf()),
-                .downstreamLsr = setOf(fec.downstreamLsr()),
-                .mappedLsr = setOf(fec.mappedLsr()),
+      record = {.mplsLs = setOf<Mpls::MplsDynamicLabelStack>(fec.mplsLs()),
+                .viaAllIntf = setOf<FibVia>(fec.viaAllIntf()),
+                .downstreamLsr = setOf<RouterId>(fec.downstreamLsr()),
+                .mappedLsr = setOf<RouterId>(fec.mappedLsr()),
                 .downstreamLsrMappingAvail = fec.downstreamLsrMappingAvail(),
                 .metricPref = fec.metricPref()};
       for (const FibVia& via : fec.via()) record.via[via] = fec.viaRouterIdMapping(via);
@@ -179,7 +179,7 @@ class World {
   }
 
   std::set<IpGenAddr> requests(int resolver) const {
-    return setOf(std::as_const(*resolvers_[resolver].config).vrf(L3::DEFAULT_NS)->nexthop());
+    return setOf<IpGenAddr>(std::as_const(*resolvers_[resolver].config).vrf(L3::DEFAULT_NS)->nexthop());
   }
 
  private:

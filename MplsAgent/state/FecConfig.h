@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/fib/FecId.h"
+#include "platform/kiv/value/Interned.h"
 #include "platform/kiv/value/SmallSet.h"
 #include "platform/mpls/bindings/FecLabelSet.h"
 #include "platform/mpls/types/FibVia.h"
@@ -21,6 +22,7 @@ class FecConfig final : public Kiv::Entity {
   using LabelStacks = Mpls::FecLabelSet::Stacks;
   using Vias = Kiv::SmallArray<Mpls::FibVia, 1>;
   using Routers = Kiv::SmallSet<Mpls::RouterId, 1>;
+  using Peers = Kiv::SmallSet<Kiv::Interned<Mpls::RouterId>, 2>;
 
   explicit FecConfig(const Mpls::FwdEqvClass& fec) : fwdEqvClass_(fec) {}
 
@@ -31,8 +33,6 @@ class FecConfig final : public Kiv::Entity {
   KIV_VALUE(Routing::MetricPref, metricPref)
   // The FIB adjacency of the FEC's route, where the vias come from the FIB.
   KIV_VALUE(Memtab::Fib::FecId, adjFecId)
-  // The peers that have sent a label for the FEC, whether a via leads to them or not.
-  KIV_SET(Mpls::RouterId, mappedLsr)
   // Whether one of downstreamLsr is in mappedLsr.
   KIV_VALUE(bool, downstreamLsrMappingAvail)
   // The label routes take the label off and look the packet up; the second, only when the vias fail.
@@ -41,6 +41,17 @@ class FecConfig final : public Kiv::Entity {
 
  public:
   void changeNumInc(uint32_t steps) { changeNumIs(changeNum() + steps); }
+
+  // mappedLsr: the peers that have sent a label for the FEC, whether a via leads to them or not.
+  struct mappedLsrAttr {
+    using Key = Mpls::RouterId;
+    using Before = void;
+    static uint32_t id() { return Kiv::attributeId<mappedLsrAttr>; }
+  };
+  Peers mappedLsr() const { return mappedLsr_; }
+  bool mappedLsrHas(const Mpls::RouterId& router) const { return mappedLsr_.contains(router); }
+  void mappedLsrIs(const Mpls::RouterId& router);
+  void mappedLsrDel(const Mpls::RouterId& router);
 
   // viaAllIntf: the vias of the FEC's route on any interface. Whoever resolves the route writes them.
   struct viaAllIntfAttr {
@@ -77,14 +88,16 @@ class FecConfig final : public Kiv::Entity {
     [[no_unique_address]] Mpls::FibVia via;
     bool inRoute = false;
     bool usable = false;
-    Mpls::RouterId router{};
-    const Mpls::FibVia& key() const { return via; }
+    Kiv::Interned<Mpls::RouterId> router{};
   };
-  using Hops = Kiv::Collection<Hop>;
 
+  Hop* find(const Mpls::FibVia& via);
+  const Hop* find(const Mpls::FibVia& via) const { return const_cast<FecConfig*>(this)->find(via); }
   Hop& findOrAdd(const Mpls::FibVia& via);
+  void removeIfUnused(Hop& hop);
 
-  Hops hops_;
+  Kiv::SmallArray<Hop, 1> hops_;  // in the order of their vias
+  Peers mappedLsr_;
 };
 
 }  // namespace MplsAgent

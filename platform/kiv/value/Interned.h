@@ -1,0 +1,39 @@
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <unordered_map>
+
+namespace Kiv {
+
+// A value in 4 bytes, for where there are many copies of few values: each value is kept once, for the life of the
+// process. The order is that in which the values were first seen.
+template <class T>
+class Interned {
+ public:
+  Interned() = default;
+  Interned(const T& value) {
+    if (value == T()) return;
+    auto& [byNumber, numbers] = values();
+    const auto [known, isNew] = numbers.emplace(value, static_cast<uint32_t>(byNumber.size()));
+    if (isNew) byNumber.push_back(value);
+    id_ = known->second;
+  }
+  operator const T&() const { return values().byNumber[id_]; }
+
+  explicit operator bool() const { return id_ != 0; }
+  auto operator<=>(const Interned&) const = default;
+
+ private:
+  struct Values {
+    std::deque<T> byNumber{T()};
+    std::unordered_map<T, uint32_t> numbers;
+  };
+  static Values& values() {
+    static auto& all = *new Values;  // never destroyed: entities may outlive any static object
+    return all;
+  }
+
+  uint32_t id_ = 0;
+};
+
+}  // namespace Kiv
