@@ -5,7 +5,6 @@
 
 #include <ctime>
 
-#include "MplsAgent/lfibgen/LdpTunnels.h"
 #include "MplsAgent/lfibgen/LfibGenSm.h"
 
 namespace {
@@ -44,7 +43,7 @@ struct Source {
   }
   void start() {
     generator = Kiv::machine<LfibGenSm>(config, map, forwardingInfo, hardware, scheduler, Mpls::lfibWriterFactory(lfib),
-                                        Kiv::machine<LdpTunnels>(tunnels, scheduler), nullptr);
+                                        fecTunnelsFactory(map->source(), *config, tunnels, scheduler), nullptr);
   }
 
   const uint32_t fecs;

@@ -14,7 +14,7 @@
 #include "platform/resolver/NexthopConfig.h"
 #include "platform/resolver/NexthopResolverForwardingStatus.h"
 #include "platform/resolver/NexthopStatus.h"
-#include "platform/tunnel/LdpTunnelTable.h"
+#include "platform/tunnel/IgpTunnelTable.h"
 
 namespace {
 

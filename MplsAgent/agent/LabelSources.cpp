@@ -5,7 +5,6 @@
 #include "MplsAgent/fec/EntropyLabelSm.h"
 #include "MplsAgent/fec/FecConfigSm.h"
 #include "MplsAgent/fec/FecForwardingInfoSm.h"
-#include "MplsAgent/lfibgen/LdpTunnels.h"
 #include "MplsAgent/lfibgen/LfibGenSm.h"
 #include "MplsAgent/sources/LdpLfibGenConfigSm.h"
 #include "MplsAgent/sources/LdpLfibNexthopSmManager.h"
@@ -164,7 +163,7 @@ void LabelSources::lfibGenSourceSetupAlt(Source source) {
   machines.run<FecConfigSm>(config, fecConfigMap, ctx_->mplsRoutingInfo, ctx_->scheduler);
   machines.run<LfibGenSm>(config, fecConfigMap, forwardingInfo, ctx_->routingHwStatus, ctx_->scheduler,
                           Mpls::lfibWriterFactory(ctx_->status->lfibColl(source)->memtabLfib()),
-                          Kiv::machine<LdpTunnels>(ctx_->ldpTunnelTable, ctx_->scheduler), grState);
+                          fecTunnelsFactory(source, *config, ctx_->ldpTunnelTable, ctx_->scheduler), grState);
   machines.run<LdpLfibGenConfigSm>(ctx_->ldpStatusColl, config);
   TRACE_DECISION("Set up LDP LIB SM");
   machines.run<LdpMplsLibSmManager>(ctx_->ldpStatusColl, config, ctx_->ldpCommonLibLabelBindingTable, ctx_->scheduler);

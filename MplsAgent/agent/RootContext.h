@@ -20,7 +20,7 @@
 #include "platform/status/RoutingHardwareStatus.h"
 #include "platform/status/SrTePolicyStatus.h"
 #include "platform/status/Unread.h"
-#include "platform/tunnel/LdpTunnelTable.h"
+#include "platform/tunnel/IgpTunnelTable.h"
 #include "platform/tunnel/TunnelTableMounter.h"
 #include "platform/zok/IoctlDrv.h"
 #include "platform/zok/TaskScheduler.h"

@@ -85,6 +85,20 @@ MplsLabelAction computeOptimizedLfibLabelAction(const Mpls::ViaSet& viaSet, Mpls
   return allViasPop ? MplsLabelAction::pop : allViasForward ? MplsLabelAction::forward : MplsLabelAction::none;
 }
 
+Mpls::ViaSet computeOptimizedTunnelVia(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool convertFecId) {
+  using Memtab::Fib::FecId;
+  Mpls::ViaSet result;
+  const Mpls::Via& first = *viaSet.via().begin();
+  const FecId adjacency = convertFecId ? FecId::convertFecIdForUseByTunnel(fecConfig.adjFecId()) : fecConfig.adjFecId();
+  if (adjacency.isValid() && computeOptimizedLfibLabelAction(viaSet, first.labelStack.top()) != MplsLabelAction::none) {
+    TRACE_DECISION("computing optimized tunnel");
+    result.viaIs({.labelAction = first.labelAction,
+                  .labelStack = first.labelStack,
+                  .intf = FecId::fecIdToHierarchicalIntfId(adjacency)});
+  }
+  return result;
+}
+
 // The writer of BGP keeps one such via for each address family.
 static Mpls::LfibIpLookupVia ipLookupVia(Source source, const Mpls::FwdEqvClass& fec) {
   if (source != Source::bgpLu)

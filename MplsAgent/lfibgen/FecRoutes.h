@@ -19,6 +19,10 @@ FecVias computeViaSetForFec(Mpls::LFib::Source source, const FecConfig& fecConfi
 // What all vias do alike with the incoming label: take it off, or leave it as it is. Else none.
 Zonet::MplsLabelAction computeOptimizedLfibLabelAction(const Mpls::ViaSet& viaSet, Zonet::MplsLabel inLabel);
 
+// Where a tunnel leads that points to the FEC's adjacency in the FIB, as one via. None when its packets would not all
+// get the same label, or when there is no such adjacency. viaSet must not be empty.
+Mpls::ViaSet computeOptimizedTunnelVia(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool convertFecId);
+
 // The route lists its vias; ucmp: their weights count.
 Mpls::ConsolidatedLfibRoute computeUnOptimizedLfibRoute(Mpls::LFib::Source source, const FecConfig& fecConfig,
                                                         Zonet::MplsLabel inLabel, const Mpls::ViaSet& viaSet,

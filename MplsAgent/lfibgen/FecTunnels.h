@@ -1,6 +1,7 @@
 #pragma once
 #include "MplsAgent/state/FecConfig.h"
-#include "platform/kiv/Kiv.h"
+#include "MplsAgent/state/LfibGenConfig.h"
+#include "platform/mpls/types/Source.h"
 #include "platform/mpls/types/Via.h"
 #include "platform/zok/WalkQueue.h"
 
@@ -8,17 +9,61 @@ namespace MplsAgent {
 
 // Publishes the label-switched paths of a label source as tunnels, so that other agents can route over them. The
 // tunnels go when the machine ends.
-class FecTunnels : public Kiv::StateMachine {
+//
+// A FEC keeps the id of its tunnel, also while it has none. The tables outlive the agent: what has not been published
+// again a minute after the start is removed. After a restart, FECs of LDP have the ids that they had before; those of
+// segment routing are numbered anew.
+//
+// The sources of an IGP's IPv4 and IPv6 segments share their tables. Each looks after the tunnels of its family.
+class FecTunnels final : public Kiv::StateMachine {
  public:
   using Fec = Mpls::FwdEqvClass;
+  struct Output {
+    Kiv::Ptr<Tunnel::TunnelTable::IgpTunnelTable> table;
+    Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator> idxAlloc;
+  };
 
-  // Takes over what an earlier run has published, as one of the walks, and calls done(). Before that, nothing else may
-  // be asked.
-  virtual void adopt(Zok::WalkQueue& walks, std::function<void()> done) = 0;
+  // Without a table for them, FECs of a flexible algorithm have no tunnels.
+  FecTunnels(Mpls::LFib::Source source, Output prefix, Output flexAlgo, const Kiv::Ptr<Zok::TaskScheduler>& scheduler);
+
+  // Takes over what an earlier run has published, as one of the walks if need be, and calls done(). Before that,
+  // nothing else may be asked.
+  void adopt(Zok::WalkQueue& walks, std::function<void()> done);
   // The FEC can be reached along these vias, of which there is at least one. ucmp: their weights count. entropyLabel:
   // the routers behind them take one.
-  virtual void publish(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool ucmp, bool entropyLabel) = 0;
-  virtual void withdraw(const Fec& fec) = 0;
+  void publish(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool ucmp, bool entropyLabel);
+  void withdraw(const Fec& fec);
+
+ private:
+  using TunnelId = Tunnel::TunnelTable::TunnelId;
+  using Entry = Tunnel::TunnelTable::IgpTunnelTableEntryBase;
+  struct FecTunnel {
+    Fec fec;
+    bool published = false;  // by this run
+    TunnelId id;
+    const Fec& key() const { return fec; }
+  };
+
+  void handleInitialized() override {}
+  void handleDelete() override;
+  void handleCleanupTimer();
+
+  bool isLdp() const { return source_ == Mpls::LFib::Source::ldp; }
+  const char* protocol() const { return isLdp() ? "LDP" : "SR"; }
+  const Output& outputFor(const Fec& fec) const { return fec.fecType() == Mpls::FecType::prefix ? prefix_ : flexAlgo_; }
+  bool isOurs(const TunnelId& id) const { return id.isIpv6() == (source_ == Mpls::LFib::Source::isisSrV6Prefix); }
+  TunnelId newTunnelId(const Fec& fec) const;
+
+  const Mpls::LFib::Source source_;
+  const Output prefix_, flexAlgo_;
+  Kiv::Collection<FecTunnel> mplsFecToTunnelId_;
+  Zok::TimerTask cleanupTimer_;
+  Zok::WalkQueue cleanup_;
 };
+
+// Null for a source that publishes no tunnels.
+Kiv::Ptr<FecTunnels> fecTunnelsFactory(Mpls::LFib::Source source, const LfibGenConfig& config,
+                                       const Kiv::Ptr<Tunnel::TunnelTable::LdpTunnelTable>& ldpTunnelTable,
+                                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler);
 
 }  // namespace MplsAgent

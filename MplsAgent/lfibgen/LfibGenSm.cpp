@@ -98,6 +98,7 @@ void LfibGenSm::handleInitialized() {
   if (mayUseExternalFec(source_)) {
     watch<Routing::Hardware::Status::lfibOptimizationSupportedAttr>(routingHwStatus_, [this] { scheduleAllRoutes(); });
     watch<LfibGenConfig::enableLfibOptimizationsAttr>(config_, [this] { scheduleAllRoutes(); });
+    watch<LfibGenConfig::optimizeMplsTunnelsAttr>(config_, [this] { scheduleAllRoutes(); });
   }
   if (!tunnels_) return handleAdopted();
   watch<LfibGenConfig::entropyLabelAttr>(config_, [this] { scheduleAllRoutes(); });
@@ -219,8 +220,16 @@ void LfibGenSm::addLfibForFec(const FecConfig& fecConfig, const InLabels& inLabe
                                  ? computeUnOptimizedLfibRoute(source_, fecConfig, inLabel, vias.viaSet, ucmp)
                                  : computeOptimizedLfibRoute(source_, fecConfig, inLabel, action));
   }
-  if (tunnels_) tunnels_->publish(fecConfig, vias.viaSet, ucmp, takesEntropyLabel(fec));
+  if (tunnels_) publishTunnel(fecConfig, vias, ucmp);
   routeDelayedDelete_.delFec(fec);
+}
+
+void LfibGenSm::publishTunnel(const FecConfig& fecConfig, const FecVias& vias, bool ucmp) {
+  const bool entropyLabel = takesEntropyLabel(fecConfig.fwdEqvClass());
+  if (vias.complete && isExternalFecSupported() && config_->optimizeMplsTunnels())
+    if (const auto via = computeOptimizedTunnelVia(fecConfig, vias.viaSet, routingHwStatus_->tunnelFecIdConversion()))
+      return tunnels_->publish(fecConfig, via, false, entropyLabel);
+  tunnels_->publish(fecConfig, vias.viaSet, ucmp, entropyLabel);
 }
 
 void LfibGenSm::computeLfibForPopAndLookupRoute(const Fec& fec, const InLabels& inLabels) {

@@ -22,8 +22,8 @@
 // A label belongs to the FEC that its route in the LFIB names. Another FEC that claims it waits in LabelConflicts, and
 // is reviewed as soon as the label is free.
 //
-// Sources whose paths others may route over also have FecTunnels: LdpTunnels for LDP. Nothing else here knows which
-// protocol it works for, but for what a source is allowed to do (see the top of LfibGenSm.cpp).
+// Sources whose paths others may route over also have FecTunnels. Nothing else here knows which protocol it works for,
+// but for what a source is allowed to do (see the top of LfibGenSm.cpp).
 
 namespace MplsAgent {
 using Kiv::Ptr;
@@ -57,6 +57,7 @@ class LfibGenSm final : public Kiv::StateMachine {
   bool allowLfibForFec(const Fec& fec) const;
   void addOrRemoveLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels);
   void addLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias);
+  void publishTunnel(const FecConfig& fecConfig, const FecVias& vias, bool ucmp);
   void computeLfibForPopAndLookupRoute(const Fec& fec, const InLabels& inLabels);
   void processRouteDelayedDelete(const Fec& fec, const InLabels& inLabels);
   void removeLfibForFec(const Fec& fec, const InLabels& inLabels);

@@ -5,7 +5,6 @@
 #include <sstream>
 #include <string>
 
-#include "MplsAgent/lfibgen/LdpTunnels.h"
 #include "MplsAgent/lfibgen/LfibGenSm.h"
 #include "platform/kiv/value/Text.h"
 
@@ -20,10 +19,13 @@ struct TestLfibGen {
     fecConfigMap->sourceIs(source);
     config->localLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTable>());
     config->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
+    config->srTunnelTableIs(Lumo::make<Tunnel::TunnelTable::SrTunnelTableBase>());
+    config->srTunnelTable()->tableTypeIs(Tunnel::TunnelTable::TunnelType::isisSrTunnel_);
+    config->srTunnelIdxAllocIs(Lumo::make<MplsHelper::SrTunnelIdxAllocator>());
   }
 
   void start() {
-    if (fecConfigMap->source() == Source::ldp) tunnels = Kiv::machine<LdpTunnels>(tunnelTable, scheduler);
+    tunnels = fecTunnelsFactory(fecConfigMap->source(), *config, tunnelTable, scheduler);
     generator = Kiv::machine<LfibGenSm>(config, fecConfigMap, forwardingInfo, hardware, scheduler,
                                         Mpls::lfibWriterFactory(lfib), tunnels, grState);
   }

@@ -2,6 +2,8 @@
 #include "platform/fib/FibGenForwardingStatus.h"
 #include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
+#include "platform/tunnel/IgpTunnelTable.h"
+#include "platform/tunnel/SrTunnelIdxAllocator.h"
 
 namespace MplsAgent {
 
@@ -13,6 +15,13 @@ class LfibGenConfig final : public Kiv::Entity {
   KIV_VALUE(Kiv::Ptr<Mpls::IntfIpToRouterIdMappingTable>, intfIpToId)
   // The adjacencies of the FIB, where the next hops come from there.
   KIV_VALUE(Kiv::Ptr<const Memtab::FibGen::ForwardingStatus>, forwardingGenStatus)
+  // Where a source of segment routing publishes its tunnels, and who numbers them. Not every IGP has flexible
+  // algorithms.
+  KIV_VALUE(Kiv::Ptr<Tunnel::TunnelTable::SrTunnelTableBase>, srTunnelTable)
+  KIV_VALUE(Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator>, srTunnelIdxAlloc)
+  KIV_VALUE(Kiv::Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable>, flexAlgoTunnelTable)
+  KIV_VALUE(Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator>, flexAlgoTunnelIdxAlloc)
+  KIV_VALUE(bool, optimizeMplsTunnels, true)
   KIV_VALUE(bool, enableLfibOptimizations, true)
   KIV_VALUE(bool, entropyLabel)
 };

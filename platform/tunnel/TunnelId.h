@@ -5,20 +5,28 @@
 namespace Tunnel::TunnelTable {
 
 // Who made a tunnel. Other numbers belong to tunnels of other agents.
-KIV_ENUM(TunnelType, uint8_t, ldpTunnel_ = 3)
+KIV_ENUM(TunnelType, uint8_t,  //
+         ldpTunnel_ = 3, isisSrTunnel_ = 11, ospfSrTunnel_ = 13, flexAlgoTunnel_ = 21)
 
-// Names a tunnel everywhere in the system: its type from bit 44 up, below it an index. The default names none.
+// Names a tunnel everywhere in the system: its type from bit 44 up, below it whether it is one of IPv6, and an index.
+// One of a flexible algorithm has the algorithm from bit 35 up. The default names none.
 struct TunnelId {
   uint64_t value = 0;
   KIV_FIELDS(Tunnel::TunnelTable::TunnelId, value)
 
   // A Kiv::RangeError when there is no such id.
   static TunnelId convertToTunnelValue(TunnelType type, uint64_t index);
+  static TunnelId convertToFlexAlgoTunnelValue(TunnelType type, uint8_t algorithm, uint64_t index) {
+    return convertToTunnelValue(type, uint64_t{algorithm} << 35 | index);
+  }
 
   TunnelType tunnelType() const { return static_cast<TunnelType>(value >> 44); }
-  uint64_t index() const { return value & ((uint64_t{1} << 43) - 1); }
-  // Whether it is a tunnel of IPv6.
-  bool isIpv6() const { return value >> 43 & 1; }
+  uint64_t index() const { return value & ((uint64_t{1} << (isFlexAlgo() ? 35 : 43)) - 1); }
+  // Part of the index that an id is made from.
+  static constexpr uint64_t kIpv6 = uint64_t{1} << 43;
+  bool isIpv6() const { return value & kIpv6; }
+  bool isFlexAlgo() const { return tunnelType() == TunnelType::flexAlgoTunnel_; }
+  uint8_t extractFlexAlgoId() const { return static_cast<uint8_t>(value >> 35); }
   // Whether packets may get an entropy label on their way into the tunnel.
   bool supportsEntropyLabelPush() const { return tunnelType() == TunnelType::ldpTunnel_; }
   // Neighbouring numbers stay neighbours, so a table that is filled in their order is written in one sweep.

@@ -1,8 +1,14 @@
 #include "platform/tunnel/TunnelTableMounter.h"
 
-#include "platform/tunnel/LdpTunnelTable.h"
+#include "platform/tunnel/IgpTunnelTable.h"
 
 namespace Tunnel::TunnelTable {
+
+static Kiv::Ptr<Kiv::Entity> mountSr(Kiv::EntityManager& store, const std::string& path, TunnelType type) {
+  const auto table = store.mount<SrTunnelTableBase>(path, Kiv::Access::write);
+  if (table) table->tableTypeIs(type);
+  return table;
+}
 
 Kiv::Ptr<Kiv::Entity> TunnelTableMounter::mountWriter(TunnelTableIdentifier table) const {
   using Kiv::Access;
@@ -10,9 +16,9 @@ Kiv::Ptr<Kiv::Entity> TunnelTableMounter::mountWriter(TunnelTableIdentifier tabl
     case TunnelTableIdentifier::ldp:
       return store_->mount<LdpTunnelTable>("tunnel/tunnelTable/ldp", Access::write);
     case TunnelTableIdentifier::isisSr:
-      return store_->mount<SrTunnelTableBase>("tunnel/tunnelTable/isisSr", Access::write);
+      return mountSr(*store_, "tunnel/tunnelTable/isisSr", TunnelType::isisSrTunnel_);
     case TunnelTableIdentifier::ospfSr:
-      return store_->mount<SrTunnelTableBase>("tunnel/tunnelTable/ospfSr", Access::write);
+      return mountSr(*store_, "tunnel/tunnelTable/ospfSr", TunnelType::ospfSrTunnel_);
     case TunnelTableIdentifier::isisFlexAlgo:
       return store_->mount<FlexAlgoTunnelTable>("tunnel/tunnelTable/isisFlexAlgo", Access::write);
     case TunnelTableIdentifier::staticMpls:

@@ -8,8 +8,6 @@ namespace Tunnel::TunnelTable {
 KIV_ENUM(TunnelTableIdentifier, uint8_t,  //
          none = 0, ldp = 3, isisSr = 7, ospfSr = 8, staticMpls = 9, tiLfa = 16, isisFlexAlgo = 19)
 
-class FlexAlgoTunnelTable final : public Kiv::Entity {};
-class SrTunnelTableBase final : public Kiv::Entity {};
 class StaticTunnelTable final : public Kiv::Entity {};
 class TiLfaTunnelTable final : public Kiv::Entity {};
 

@@ -4,7 +4,7 @@
 
 #include "platform/kiv/value/Errors.h"
 #include "platform/kiv/value/Text.h"
-#include "platform/tunnel/LdpTunnelTable.h"
+#include "platform/tunnel/IgpTunnelTable.h"
 #include "platform/tunnel/TunnelTableMounter.h"
 
 namespace {
@@ -15,6 +15,11 @@ TEST(TunnelId, HoldsTypeAndIndex) {
   EXPECT_EQ(id.value, 0x300000000001u);
   EXPECT_EQ(id.tunnelType(), TunnelType::ldpTunnel_);
   EXPECT_EQ(id.index(), 1u);
+  const TunnelId flexAlgo =
+      TunnelId::convertToFlexAlgoTunnelValue(TunnelType::flexAlgoTunnel_, 255, TunnelId::kIpv6 | 7);
+  EXPECT_EQ(flexAlgo.index(), 7u);
+  EXPECT_EQ(flexAlgo.extractFlexAlgoId(), 255u);
+  EXPECT_TRUE(flexAlgo.isIpv6());
   EXPECT_THROW(TunnelId::convertToTunnelValue(TunnelType(32), 0), Kiv::RangeError);
   std::ostringstream text;
   text << id;
@@ -32,12 +37,16 @@ TEST(TunnelTableMounter, FindsEachTableByItsIdentifier) {
       {TunnelTableIdentifier::isisFlexAlgo, "Tunnel::TunnelTable::FlexAlgoTunnelTable"},
   };
   std::set<const Kiv::Entity*> places;
+  std::set<TunnelType> types;
   for (const auto& [identifier, type] : tables) {
     const auto table = mounter.mountWriter(identifier);
     ASSERT_TRUE(table) << type;
     EXPECT_TRUE(Kiv::isOfType(*table, type)) << type;
     EXPECT_TRUE(places.insert(table.get()).second) << type;
     EXPECT_EQ(mounter.mountWriter(identifier), table);
+    if (const auto igp = Lumo::cast<IgpTunnelTable>(table)) {
+      EXPECT_TRUE(types.insert(igp->tableType()).second) << type;
+    }
   }
 }
 

@@ -1,5 +1,5 @@
 #include "platform/kiv/TypeRegistry.h"
-#include "platform/tunnel/LdpTunnelTable.h"
+#include "platform/tunnel/IgpTunnelTable.h"
 #include "platform/tunnel/TunnelTableMounter.h"
 
 KIV_TYPE(Tunnel::TunnelTable::FlexAlgoTunnelTable)

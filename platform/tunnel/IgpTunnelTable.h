@@ -28,20 +28,36 @@ struct MplsVia {
 inline constexpr uint32_t kMaxVias = 600;
 
 // A tunnel to the routers behind the end point of a label-switched path.
-struct LdpTunnelTableEntry {
+struct IgpTunnelTableEntryBase {
   TunnelId tunnelId;
   Kiv::SmallArray<MplsVia, 1> via;
   Routing::MetricPref metricPref;  // of the route to the end point
   TunnelEntryPref tunnelPref = 55;
   Zonet::IpGenPrefix tep;  // the end point
   bool ucmp = false;       // the vias' weights count
-  KIV_FIELDS(Tunnel::TunnelTable::LdpTunnelTableEntry, tunnelId, via, metricPref, tunnelPref, tep, ucmp)
+  KIV_FIELDS(Tunnel::TunnelTable::IgpTunnelTableEntryBase, tunnelId, via, metricPref, tunnelPref, tep, ucmp)
 
   const TunnelId& key() const { return tunnelId; }
 };
+using LdpTunnelTableEntry = IgpTunnelTableEntryBase;
+using SrTunnelTableEntry = IgpTunnelTableEntryBase;
 
-class LdpTunnelTable final : public Kiv::Entity {
-  KIV_TABLE(LdpTunnelTableEntry, entry)
+class IgpTunnelTable : public Kiv::Entity {
+  // What the ids of its tunnels say.
+  KIV_VALUE(TunnelType, tableType)
+  KIV_TABLE(IgpTunnelTableEntryBase, entry)
+};
+
+class LdpTunnelTable final : public IgpTunnelTable {
+ public:
+  LdpTunnelTable() { tableTypeIs(TunnelType::ldpTunnel_); }
+};
+// The tunnels of an IGP's segment routing. Whoever mounts the table says which IGP it is.
+class SrTunnelTableBase final : public IgpTunnelTable {};
+// Those of them that follow the paths of a flexible algorithm.
+class FlexAlgoTunnelTable final : public IgpTunnelTable {
+ public:
+  FlexAlgoTunnelTable() { tableTypeIs(TunnelType::flexAlgoTunnel_); }
 };
 
 }  // namespace Tunnel::TunnelTable

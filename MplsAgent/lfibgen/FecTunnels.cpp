@@ -1,0 +1,130 @@
+#include "MplsAgent/lfibgen/FecTunnels.h"
+
+#include "platform/trace/Trace.h"
+
+namespace MplsAgent {
+using namespace Tunnel::TunnelTable;
+using Mpls::LFib::Source;
+
+TRACE_MODULE("LfibGenSm");
+
+static constexpr Kiv::Seconds kCleanupDelay = 60;
+
+FecTunnels::FecTunnels(Source source, Output prefix, Output flexAlgo, const Kiv::Ptr<Zok::TaskScheduler>& scheduler)
+    : source_(source),
+      prefix_(std::move(prefix)),
+      flexAlgo_(std::move(flexAlgo)),
+      cleanupTimer_(this, scheduler, "TunnelCleanupTimer", [this] { handleCleanupTimer(); }),
+      cleanup_(this, scheduler, "TunnelCleanup") {}
+
+void FecTunnels::adopt(Zok::WalkQueue& walks, std::function<void()> done) {
+  if (prefix_.table->entrys() || (flexAlgo_.table && flexAlgo_.table->entrys())) {
+    cleanupTimer_.scheduleTaskDelay(kCleanupDelay);
+    TRACE_DECISION("  scheduled cleanup for {}", cleanupTimer_.currentExpirationTime());
+  }
+  if (!isLdp()) return done();
+  walks.add(
+      prefix_.table->entry(),
+      [this](const Entry& entry) {
+        mplsFecToTunnelId_.take(entry.tep);
+        mplsFecToTunnelId_.insert({entry.tep, false, entry.tunnelId});
+        prefix_.idxAlloc->setIdx(entry.tunnelId.index());
+      },
+      std::move(done));
+}
+
+static MplsVia tunnelVia(const Mpls::Via& via, bool overTunnel, bool entropyLabel) {
+  const bool pops = via.labelAction == Zonet::MplsLabelAction::pop;
+  return {.nextHop = overTunnel ? Zonet::IpGenAddr() : via.nextHop,
+          .fibViaFlag = via.fibViaFlag,
+          .intf = via.intf,
+          .labelOperation = {.action = Zonet::MplsLabelAction::push,
+                             .entropyLabel = entropyLabel,
+                             .labelStack = {pops ? Zonet::MplsLabel::implicitNull : via.labelStack.top()}}};
+}
+
+void FecTunnels::publish(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool ucmp, bool entropyLabel) {
+  const Fec& fec = fecConfig.fwdEqvClass();
+  const auto& table = outputFor(fec).table;
+  if (!table) return;
+  FecTunnel* tunnel = mplsFecToTunnelId_.find(fec);
+  if (!tunnel) tunnel = mplsFecToTunnelId_.insert({fec, false, newTunnelId(fec)});
+  tunnel->published = true;
+  Entry entry{.tunnelId = tunnel->id,
+              .metricPref = fecConfig.metricPref(),
+              .tunnelPref = isLdp() ? 55u : 65u,
+              .tep = fec.prefix(),
+              .ucmp = ucmp};
+  for (const Mpls::Via& via : viaSet.via()) {
+    if (entry.via.size() == kMaxVias) break;
+    entry.via.push_back(tunnelVia(via, isLdp() && Zonet::DynamicTunnelIntfId::isDynamicTunnelIntfId(via.intf),
+                                  entropyLabel && entry.tunnelId.supportsEntropyLabelPush()));
+  }
+  TRACE_DECISION("Publish {} tunnel entry: {}", entry.tunnelId.isFlexAlgo() ? "flexAlgo" : protocol(), entry);
+  table->entryIs(std::move(entry));
+}
+
+TunnelId FecTunnels::newTunnelId(const Fec& fec) const {
+  const Output& output = outputFor(fec);
+  const TunnelType type = output.table->tableType();
+  const uint64_t index = output.idxAlloc->getIdx() | (source_ == Source::isisSrV6Prefix ? TunnelId::kIpv6 : 0);
+  if (fec.fecType() == Mpls::prefixAlgoFec()) return TunnelId::convertToFlexAlgoTunnelValue(type, fec.algoId(), index);
+  const TunnelId id = TunnelId::convertToTunnelValue(type, index);
+  TRACE_DECISION("Allocating new {} tunnelId:{}", protocol(), id);
+  return id;
+}
+
+void FecTunnels::withdraw(const Fec& fec) {
+  const FecTunnel* tunnel = mplsFecToTunnelId_.find(fec);
+  if (!tunnel) return;
+  const TunnelId id = tunnel->id;
+  const auto& table = outputFor(fec).table;
+  if (!tunnel->published && table->entryHas(id)) {
+    TRACE_DECISION(" defer removal of tunnel {} to cleanupTimer handler", id);
+    return;
+  }
+  if (id.isFlexAlgo())
+    TRACE_DECISION("Deleting FlexAlgo tunnel entry tunnelId:{}", id);
+  else
+    TRACE_DECISION("Deleting {} tunnel table entry tunnelId:{}", protocol(), id);
+  table->entryDel(id);
+}
+
+void FecTunnels::handleCleanupTimer() {
+  TRACE_HANDLER();
+  for (const auto& table : {prefix_.table, flexAlgo_.table}) {
+    if (!table) continue;
+    cleanup_.add(table->entry(), [this, table](const Entry& entry) {
+      const TunnelId& id = entry.tunnelId;
+      const FecTunnel* tunnel = mplsFecToTunnelId_.find(
+          id.isFlexAlgo() ? Fec::prefixAlgoFec(entry.tep, id.extractFlexAlgoId()) : Fec(entry.tep));
+      if (!isOurs(id) || (tunnel && tunnel->published && tunnel->id == id)) return;
+      TRACE_DECISION("  remove orphaned {} tunnel: {}", protocol(), id);
+      table->entryDel(id);
+    });
+  }
+}
+
+void FecTunnels::handleDelete() {
+  if (replaced()) return;
+  if (isLdp()) return prefix_.table->entryDelAll();  // which nobody shares
+  for (const auto& table : {prefix_.table, flexAlgo_.table}) {
+    if (!table) continue;
+    for (const Entry& entry : table->entry())
+      if (isOurs(entry.tunnelId)) table->entryDel(entry.tunnelId);
+  }
+}
+
+Kiv::Ptr<FecTunnels> fecTunnelsFactory(Source source, const LfibGenConfig& config,
+                                       const Kiv::Ptr<LdpTunnelTable>& ldpTunnelTable,
+                                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler) {
+  using Output = FecTunnels::Output;
+  if (!Mpls::isLfibSourceTunnelProducer(source)) return nullptr;
+  if (source == Source::ldp)
+    return Kiv::machine<FecTunnels>(source, Output{ldpTunnelTable, Lumo::make<MplsHelper::SrTunnelIdxAllocator>()},
+                                    Output(), scheduler);
+  return Kiv::machine<FecTunnels>(source, Output{config.srTunnelTable(), config.srTunnelIdxAlloc()},
+                                  Output{config.flexAlgoTunnelTable(), config.flexAlgoTunnelIdxAlloc()}, scheduler);
+}
+
+}  // namespace MplsAgent

@@ -1,0 +1,20 @@
+#pragma once
+#include <algorithm>
+#include <cstdint>
+
+#include "platform/lumo/Ptr.h"
+
+namespace MplsHelper {
+
+// Numbers the tunnels of a table for all who write it. No number comes twice.
+class SrTunnelIdxAllocator final : public Lumo::Object {
+ public:
+  uint64_t getIdx() { return ++idx_; }
+  // All later numbers are higher.
+  void setIdx(uint64_t idx) { idx_ = std::max(idx_, idx); }
+
+ private:
+  uint64_t idx_ = 0;
+};
+
+}  // namespace MplsHelper
