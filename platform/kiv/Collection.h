@@ -6,7 +6,6 @@
 #include <cstdlib>
 #include <functional>
 #include <memory>
-#include <new>
 #include <optional>
 #include <type_traits>
 #include <utility>
@@ -38,6 +37,9 @@ struct WalkPlace {
   WalkPlace* next;
   WalkPlace* previous = nullptr;
 };
+
+// Memory for std::free(). Throws std::bad_alloc.
+void* allocateMembers(size_t bytes);
 
 // Unordered storage of members that name their own key().
 //
@@ -245,18 +247,13 @@ class Collection {
     *first = i;
   }
 
-  static void* allocate(size_t bytes) {
-    void* memory = std::malloc(bytes);
-    if (!memory) throw std::bad_alloc();
-    return memory;
-  }
   static Body* newBody(size_t bytes, uint32_t capacity) {
-    Body* body = new (allocate(sizeof(Body) + bytes)) Body;
+    Body* body = new (allocateMembers(sizeof(Body) + bytes)) Body;
     body->capacity = capacity;
     return body;
   }
   static std::byte* newSegment(uint32_t segment) {
-    return static_cast<std::byte*>(allocate(segmentSize(segment) * (sizeof(Slot) + sizeof(uint32_t))));
+    return static_cast<std::byte*>(allocateMembers(segmentSize(segment) * (sizeof(Slot) + sizeof(uint32_t))));
   }
   void grow() {
     if (!body_)
