@@ -38,6 +38,8 @@ class Arguments {
     } else if constexpr (Kiv::HasFields<T>) {
       if (values_ == Values::asText) return addPrinted(value);
       value.withFields([this](const auto&... field) { addFields(field...); });
+    } else if constexpr (std::is_enum_v<T> && requires { stringValue(value); }) {
+      addText(stringValue(value));
     } else if constexpr (requires(std::ostream & out) { out << value; }) {
       addPrinted(value);
     } else if constexpr (std::is_enum_v<T>) {

@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <ostream>
+#include <unordered_map>
 
 namespace Kiv {
 namespace {
@@ -27,13 +28,15 @@ bool anyEnumerator(std::string_view list, F f) {
 
 }  // namespace
 
+// Traces write many, so each list is read once.
 std::string enumToText(const char* enumerators, uint64_t value) {
-  std::string result;
-  auto isIt = [&](std::string_view name, uint64_t number) {
-    if (number == value) result = name;
-    return number == value;
-  };
-  return anyEnumerator(enumerators, isIt) ? result : std::to_string(value);
+  using Names = std::unordered_map<uint64_t, std::string_view>;
+  static auto& lists = *new std::unordered_map<const char*, Names>;  // never ends, for those who trace at the exit
+  const auto [list, isNew] = lists.try_emplace(enumerators);
+  Names& names = list->second;
+  if (isNew) anyEnumerator(enumerators, [&](auto name, uint64_t number) { return names.emplace(number, name), false; });
+  const auto known = names.find(value);
+  return known == names.end() ? std::to_string(value) : std::string(known->second);
 }
 
 bool textToEnum(const char* enumerators, std::string_view text, uint64_t& value) {
