@@ -35,13 +35,20 @@ double milliseconds(std::chrono::steady_clock::duration time) {
 class Network {
  public:
   explicit Network(const AgentBase::Host& host) : host_(host) {
-    config_->mplsRoutingIs(true);
+    mplsRoutingIs(true);
+    ldpIs(true);
+    for (uint8_t net = 1; net <= 10; ++net) nextHopIs(net, 1);
+  }
+
+  void mplsRoutingIs(bool on) { config_->mplsRoutingIs(on); }
+  // LDP forgets its neighbours when it goes off, but not its bindings.
+  void ldpIs(bool on) {
+    if (!on) return void(ldpStatus_->grStatusDel(L3::DEFAULT_NS));
     const auto neighbours = Lumo::make<Ldp::LdpIdIntfIpMappingTable>();
     for (uint8_t net = 1; net <= 10; ++net)
       for (uint8_t peer : {1, 2})
         neighbours->intfIpToLdpIdIs(nextHop(net, peer), Ldp::LdpIdentifier{.lsrId = {peer, peer, peer, peer}});
     ldpStatus_->grStatusIs(L3::DEFAULT_NS)->mappingTableIs(neighbours);
-    for (uint8_t net = 1; net <= 10; ++net) nextHopIs(net, 1);
   }
 
   // Where packets go that the resolver sends by way of this network: to the first or to the second of its routers.
@@ -223,6 +230,22 @@ void fecsGoAndCome(benchmark::State& state) {
   state.counters["longest turn, ms"] = road.longestTurn();
 }
 
+// With all FECs in place, something that they all need goes off and on again.
+void offAndOn(benchmark::State& state, void (Network::*turnedIs)(bool)) {
+  const auto fecs = static_cast<uint32_t>(state.range(0));
+  Road road(true);
+  newFecs(road, fecs);
+  for (auto _ : state) {
+    road.once([&](Network& network) { (network.*turnedIs)(false); });
+    if (road.transitLfib()->lfibRoutes() != 0) state.SkipWithError("routes stay");
+    road.once([&](Network& network) { (network.*turnedIs)(true); });
+    if (road.transitLfib()->lfibRoutes() != fecs) state.SkipWithError("routes are missing");
+  }
+  state.counters["longest turn, ms"] = road.longestTurn();
+}
+void ldpOffAndOn(benchmark::State& state) { offAndOn(state, &Network::ldpIs); }
+void mplsOffAndOn(benchmark::State& state) { offAndOn(state, &Network::mplsRoutingIs); }
+
 // A new agent finds all FECs in place, and what the former one has published.
 void restart(benchmark::State& state) {
   const auto fecs = static_cast<uint32_t>(state.range(0));
@@ -241,4 +264,6 @@ BENCHMARK(plainTables)->Name("plain tables")->Arg(100'000)->Arg(1'000'000)->Unit
 BENCHMARK(fill)->Name("new FECs")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(otherNextHop)->Name("other next hop")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(fecsGoAndCome)->Name("FECs go and come")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(ldpOffAndOn)->Name("LDP off and on")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(mplsOffAndOn)->Name("MPLS off and on")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(restart)->Name("restart")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);

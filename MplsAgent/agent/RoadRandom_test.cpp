@@ -203,6 +203,9 @@ struct Published {
     for (const auto& source : status->extraForwardingInfo())
       for (const auto& info : source.fecForwardingInfo())
         text["entropy label for " + info.fec().stringValue()] += info.downstreamElc() ? "yes " : "no ";
+    for (const auto& mapping : status->dsMappingSourceColl()->dsMappingSource())
+      for (const Source source : mapping.value)
+        text["sources with labels for " + mapping.k.stringValue()] += Kiv::valueToStrep(source) + " ";
   }
 
   // Nothing more is said of this label, nor how many entries there are.

@@ -13,7 +13,7 @@ DownstreamMappingAvailSm::DownstreamMappingAvailSm(Ptr<const LfibGenSourceColl> 
                                                    Ptr<Zok::TaskScheduler> scheduler)
     : lfibGenSourceColl_(std::move(lfibGenSourceColl)),
       dsMappingSourceColl_(std::move(dsMappingSourceColl)),
-      formerEntries_(this, std::move(scheduler), "DownstreamMappingAvailSm") {}
+      entries_(this, std::move(scheduler), "DownstreamMappingAvailSm") {}
 
 void DownstreamMappingAvailSm::handleInitialized() {
   TRACE_HANDLER();
@@ -29,12 +29,16 @@ void DownstreamMappingAvailSm::handleInitialized() {
           watch<Map::fecConfigAttr, FecConfig::downstreamLsrMappingAvailAttr>(
               map, [=, this](const FwdEqvClass& fec) { handleDsMappingAvail(source, fec); });
         }
-        for (const auto& bundle : {before, now})
-          if (bundle)
-            for (const FecConfig& fecConfig : bundle->fecConfigMap()->fecConfig())
-              handleDsMappingAvail(source, fecConfig.fwdEqvClass());
+        if (now)
+          for (const FecConfig& fecConfig : now->fecConfigMap()->fecConfig())
+            handleDsMappingAvail(source, fecConfig.fwdEqvClass());
+        if (before) reviewEntries();
       });
-  formerEntries_.add(dsMappingSourceColl_->dsMappingSource(), [this](const auto& entry) {
+  reviewEntries();
+}
+
+void DownstreamMappingAvailSm::reviewEntries() {
+  entries_.add(dsMappingSourceColl_->dsMappingSource(), [this](const auto& entry) {
     for (const Source source : entry.value) handleDsMappingAvail(source, entry.k);
   });
 }

@@ -7,8 +7,8 @@
 namespace MplsAgent {
 using Lumo::Ptr;
 
-// Publishes, for each FEC, the label sources for which a next router has sent a label. What an earlier run published
-// and no longer holds goes after the start, in slices of the event loop; the end leaves everything.
+// Publishes, for each FEC, the label sources for which a next router has sent a label. What a source published that has
+// gone off, or an earlier run, goes in slices of the event loop; the end leaves everything.
 class DownstreamMappingAvailSm final : public Kiv::StateMachine {
  public:
   DownstreamMappingAvailSm(Ptr<const LfibGenSourceColl> lfibGenSourceColl,
@@ -17,11 +17,12 @@ class DownstreamMappingAvailSm final : public Kiv::StateMachine {
 
  private:
   void handleInitialized() override;
+  void reviewEntries();
   void handleDsMappingAvail(Mpls::LFib::Source mappingSource, const Mpls::FwdEqvClass& fwdEqvClass);
 
   const Ptr<const LfibGenSourceColl> lfibGenSourceColl_;
   const Ptr<Mpls::DownstreamMappingSourceColl> dsMappingSourceColl_;
-  Zok::WalkQueue formerEntries_;
+  Zok::WalkQueue entries_;
 };
 
 }  // namespace MplsAgent

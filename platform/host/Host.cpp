@@ -1,6 +1,7 @@
 #include "platform/host/Host.h"
 
 #include <dlfcn.h>
+#include <malloc.h>
 
 #include <cstdio>
 #include <memory>
@@ -14,7 +15,11 @@ namespace AgentBase {
 
 Host::Host()
     : corestore_(Lumo::make<Kiv::EntityManager>("Corestore", "host")),
-      sharedMemory_(Lumo::make<Kiv::EntityManager>("Memtab", "host")) {}
+      sharedMemory_(Lumo::make<Kiv::EntityManager>("Memtab", "host")) {
+  // Each small block is joined to its free neighbours at once. By default, after a million are freed, one allocation
+  // joins them all, which keeps the event loop busy for 50 to 150 ms.
+  mallopt(M_MXFAST, 0);
+}
 
 Host::~Host() {
   for (auto& [name, place] : agents_) place.agent = nullptr;

@@ -44,27 +44,27 @@ class Entries : public Collection<EntryMember<E>> {
  public:
   using Key = typename E::KeyType;
   ~Entries() {
-    for (typename Collection<EntryMember<E>>::Walk walk(*this); walk.valid(); walk.next()) leave(*walk->entry);
+    if (place_) place_->owner = nullptr;
   }
   Ptr<E> entry(const Key& key) const {
     auto* member = this->find(key);
     return member ? member->entry : nullptr;
   }
-  Ptr<E> create(const Key& key, const Entity* owner, uint32_t place) {
+  Ptr<E> create(const Key& key, const Entity* owner, uint32_t attribute) {
+    if (!place_) place_ = Lumo::make<Entity::Place>(owner, attribute);
     Ptr<E> entry = Lumo::make<E>(key);
-    static_cast<Entity&>(*entry).owner_ = owner;
-    static_cast<Entity&>(*entry).place_ = place;
+    static_cast<Entity&>(*entry).place_ = place_;
     this->insert({entry});
     return entry;
   }
   std::optional<EntryMember<E>> remove(const Key& key) {
     auto member = this->take(key);
-    if (member) leave(*member->entry);
+    if (member) static_cast<Entity&>(*member->entry).place_ = nullptr;
     return member;
   }
 
  private:
-  static void leave(Entity& entry) { entry.owner_ = nullptr; }
+  Ptr<Entity::Place> place_;
 };
 
 // How a walk shows the members of a collection.

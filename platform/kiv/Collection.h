@@ -10,6 +10,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "platform/kiv/Remains.h"
+
 namespace Kiv {
 
 // Where a walk stands. The walks under way form a list, so that a collection whose storage moves or goes can tell them.
@@ -124,18 +126,28 @@ class Collection {
     std::destroy_at(&s.member);
     s.next = kFree | body_->free;
     body_->free = i;
-    if (--body_->live == 0) discard(std::exchange(body_, nullptr));
+    if (--body_->live == 0) clear();
     return result;
   }
 
+  // The members of a large collection are gone at once, but destroyed in slices.
   void clear() {
     Body* body = std::exchange(body_, nullptr);
     if (!body) return;
     WalkPlace::moved(body, nullptr);
-    if constexpr (!std::is_trivially_destructible_v<Member>)
-      for (uint32_t i = 0; i < body->end; ++i)
-        if (Slot& s = slotOf(body, i); !(s.next & kFree)) std::destroy_at(&s.member);
-    discard(body);
+    auto destroySome = [body, at = 0u]() mutable { return Collection::destroySome(body, at); };
+    if (body->end > kMany && Remains::collected())
+      Remains::add(destroySome);
+    else
+      while (destroySome()) {
+      }
+  }
+
+  // Calls f(member) for each, faster than a walk, because nothing may change meanwhile.
+  template <class F>
+  void forEach(F f) const {
+    for (uint32_t i = 0; body_ && i < body_->end; ++i)
+      if (const Slot& s = slot(i); !(s.next & kFree)) f(s.member);
   }
 
   // Stands on a copy of its member, which may go meanwhile.
@@ -169,7 +181,8 @@ class Collection {
   static constexpr uint32_t kEnd = 0x7fffffff;  // of a chain of slots
   static constexpr uint32_t kFree = 0x80000000;
   static constexpr uint32_t kShort = 8;
-  static constexpr uint32_t kFirst = 16;  // slots in the first segment; each later one has twice as many
+  static constexpr uint32_t kFirst = 16;   // slots in the first segment; each later one has twice as many
+  static constexpr uint32_t kMany = 1000;  // more slots than these are cleared in slices
 
   static constexpr bool kKeepsHash = alignof(Member) > alignof(uint32_t);
   struct Nothing {};
@@ -300,11 +313,18 @@ class Collection {
     segments(body_)[count] = segment;
     body_->capacity += segmentSize(count);
   }
-  static void discard(Body* body) {
-    WalkPlace::moved(body, nullptr);
-    if (body->isLarge())
-      for (uint32_t i = 0; i < segmentOf(body->capacity); ++i) std::free(segments(body)[i]);
+  // Destroys the next members from `at` on, and the storage behind them. False when nothing is left.
+  static bool destroySome(Body* body, uint32_t& at) {
+    const uint32_t segment = segmentOf(at), next = segmentSize(segment + 1) - kFirst;
+    const uint32_t end = body->isLarge() ? std::min(next, body->end) : body->end;
+    if (std::is_trivially_destructible_v<Member> || !body->live) at = end;
+    for (const uint32_t stop = std::min(at + kFirst, end); at < stop; ++at)
+      if (Slot& s = slotOf(body, at); !(s.next & kFree)) std::destroy_at(&s.member);
+    if (at < end) return true;
+    if (body->isLarge()) std::free(segments(body)[segment]);
+    if (at < body->end) return true;
     std::free(body);
+    return false;
   }
 
   Body* body_ = nullptr;

@@ -59,14 +59,15 @@ Hub& Entity::hub() const {
 }
 
 bool Entity::observed() const {
-  for (const Entity* entity = this; entity; entity = entity->owner_)
+  for (const Entity* entity = this; entity; entity = entity->owner())
     if (entity->hub_) return true;
   return false;
 }
 
 // Finds everybody who is to be told before the first reaction may move anything.
 void Entity::publish(uint32_t attribute, const void* key, const void* before) const {
-  if (!owner_) {
+  const Entity* const owner = this->owner();
+  if (!owner) {
     if (!hub_ || !hub_->mayWatch(attribute)) return;
     const Ptr<const Entity> self(this);
     return Ptr<Hub>(hub_)->fire({{attribute, 0, 0}, key, before, {}});
@@ -81,13 +82,14 @@ void Entity::publish(uint32_t attribute, const void* key, const void* before) co
   const Entity* entity = this;
   for (size_t level = 1;; ++level) {
     if (entity->hub_ && entity->hub_->mayWatch(attribute)) stops[count++] = {entity->hub_, change};
-    if (!entity->owner_ || level == stops.size()) break;
-    change.path[level] = entity->place_;
+    const Entity* const next = entity->owner();
+    if (!next || level == stops.size()) break;
+    change.path[level] = entity->place_->attribute;
     change.entries = {entity, change.entries[0]};
-    entity = entity->owner_;
+    entity = next;
   }
   if (!count) return;
-  const Ptr<const Entity> inner(this), outer(owner_);
+  const Ptr<const Entity> inner(this), outer(owner);
   for (size_t i = 0; i < count; ++i) stops[i].hub->fire(stops[i].change);
 }
 

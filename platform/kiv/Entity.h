@@ -79,8 +79,15 @@ class Entity : public Lumo::Object {
  private:
   template <class>
   friend class Entries;
-  uint32_t place_ = 0;  // the owner's collection that holds this entity
-  const Entity* owner_ = nullptr;
+  // A collection of entities. They outlive it when others hold them.
+  struct Place final : Lumo::Object {
+    Place(const Entity* entity, uint32_t number) : owner(entity), attribute(number) {}
+    const Entity* owner;  // null when the collection has ended
+    const uint32_t attribute;
+  };
+  const Entity* owner() const { return place_ ? place_->owner : nullptr; }
+
+  Ptr<const Place> place_;  // that holds this entity
   mutable Ptr<Hub> hub_;
 };
 

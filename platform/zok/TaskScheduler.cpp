@@ -10,15 +10,26 @@ Seconds realTime() {
 }  // namespace
 
 bool TaskScheduler::runNext() {
-  if (nextDue() > now_) return false;
+  const bool due = nextDue() <= now_;
+  collected_ = Kiv::Remains::any() && !(due && collected_);
+  if (!due && !collected_) return false;
+  beginSlice();
+  if (collected_) {
+    do Kiv::Remains::destroySome();
+    while (Kiv::Remains::any() && !taskShouldYield());
+    return true;
+  }
   TimerTask& task = *waiting_.begin()->task;
   task.stopTimerTask();
-  keysLeft_ = sliceKeys_;
-  if (sliceTime_ > 0) sliceEnd_ = realTime() + sliceTime_;
   if (!task.ownerReacts()) return true;
   const Ptr<Kiv::StateMachine> owner(task.owner_);
   task.run_();
   return true;
+}
+
+void TaskScheduler::beginSlice() {
+  keysLeft_ = sliceKeys_;
+  if (sliceTime_ > 0) sliceEnd_ = realTime() + sliceTime_;
 }
 
 void TaskScheduler::runFor(Seconds time) {

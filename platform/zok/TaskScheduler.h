@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "platform/kiv/Remains.h"
 #include "platform/kiv/StateMachine.h"
 
 namespace Kiv {
@@ -26,7 +27,8 @@ class TaskScheduler final : public Lumo::Object {
   // Time never goes back.
   void currentTimeIs(Seconds now) { now_ = std::max(now_, now); }
 
-  // Runs the task that is due first, in the order of request among equals; false when none is due.
+  // Runs the task that is due first, in the order of request among equals; false when none is due. While there are
+  // remains of large collections, every second turn is theirs.
   bool runNext();
   void runUntilIdle() {
     while (runNext()) {
@@ -51,11 +53,15 @@ class TaskScheduler final : public Lumo::Object {
     TimerTask* task;
     bool operator<(const Turn& other) const { return due != other.due ? due < other.due : order < other.order; }
   };
+  void beginSlice();
+
   std::set<Turn> waiting_;
   Seconds now_ = 0;
   uint64_t orders_ = 0;
   uint32_t sliceKeys_ = 1000, keysLeft_ = 0;
   Seconds sliceTime_ = 0, sliceEnd_ = 0;
+  Kiv::Remains::Collector collector_;
+  bool collected_ = false;  // the last turn was for remains
 };
 
 // Work that its owner wants done later. It never runs inside the request, nor before its machine has started or after

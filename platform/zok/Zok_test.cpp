@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "platform/kiv/Kiv.h"
 #include "platform/zok/ReviewQueue.h"
 #include "platform/zok/WalkQueue.h"
 
@@ -52,6 +53,50 @@ TEST(TimerTask, WhoIsAskedAgainKeepsItsTurn) {
   second.scheduleTask();
   while (slices < 10) scheduler->runNext();
   EXPECT_GE(runs, 4);  // two that never end don't keep it waiting
+}
+
+struct Leaf final : Kiv::Entity {
+  explicit Leaf(int key) : number_(key) { ++alive; }
+  ~Leaf() override { --alive; }
+  inline static int alive = 0;
+  KIV_KEY(int, number)
+  KIV_VALUE(int, value)
+};
+struct Tree final : Kiv::Entity {
+  KIV_ENTRIES(Leaf, leaf)
+};
+Ptr<Tree> treeOf(int leaves) {
+  auto tree = Lumo::make<Tree>();
+  for (int i = 0; i < leaves; ++i) tree->leafIs(i);
+  return tree;
+}
+
+TEST(TaskScheduler, LargeCollectionsEndBetweenTheTasks) {
+  treeOf(5000);
+  EXPECT_EQ(Leaf::alive, 0);  // nobody could do it later
+
+  auto scheduler = Lumo::make<TaskScheduler>();
+  scheduler->sliceIs(50);
+  int runs = 0;
+  Zok::TimerTask task(nullptr, scheduler, "task", [&] { ++runs, task.scheduleTask(); });
+  auto tree = treeOf(5000);
+  const Ptr<Leaf> kept = tree->leaf(4000);
+  auto walk = tree->leaf().begin();
+  tree = nullptr;
+  ++walk;
+  EXPECT_FALSE(walk != Kiv::EntryRange<Leaf>::End());
+  EXPECT_EQ(Leaf::alive, 5000);
+  kept->valueIs(1);  // climbs nowhere
+  task.scheduleTask();
+  while (Leaf::alive > 1 && runs < 100) scheduler->runNext();
+  EXPECT_EQ(Leaf::alive, 1);
+  EXPECT_GT(runs, 3);
+  EXPECT_LT(runs, 10);
+
+  treeOf(5000);
+  task.stopTimerTask();
+  EXPECT_TRUE(scheduler->runNext());
+  EXPECT_GT(Leaf::alive, 1);
 }
 
 TEST(ReviewQueue, AKeyWaitsOnceAndMayComeBackWhileItIsReviewed) {

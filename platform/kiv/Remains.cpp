@@ -1,0 +1,27 @@
+#include "platform/kiv/Remains.h"
+
+#include <cstdint>
+#include <deque>
+
+namespace Kiv {
+namespace {
+uint32_t collectors = 0;
+std::deque<std::function<bool()>> remains;
+}  // namespace
+
+Remains::Collector::Collector() { ++collectors; }
+Remains::Collector::~Collector() {
+  if (--collectors) return;
+  while (any()) destroySome();
+}
+
+bool Remains::collected() { return collectors; }
+void Remains::add(std::function<bool()> destroySome) { remains.push_back(std::move(destroySome)); }
+bool Remains::any() { return !remains.empty(); }
+
+// What it destroys may leave remains of its own.
+void Remains::destroySome() {
+  if (!remains.front()()) remains.pop_front();
+}
+
+}  // namespace Kiv
