@@ -9,9 +9,10 @@ namespace MplsAgent {
 LfibNumbers::LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outputs) {
   const auto raise = [](uint32_t& last, uint32_t number) { last = std::max(last, number); };
   for (const auto& lfib : outputs) {
-    for (const auto& viaSet : lfib->viaSet()) raise(last_[viaSet.key().source].viaSet, viaSet.key().id);
+    Mpls::LfibStatus::viaSetAttr::forEach(
+        *lfib, [&](const auto& viaSet) { raise(last_[viaSet.key().source].viaSet, viaSet.key().id); });
     Mpls::LfibStatus::viaTables([&]<class Table>() {
-      for (const auto& via : Table::of(*lfib)) raise(last_[via.viaKey.source].via, via.viaKey.index);
+      Table::forEach(*lfib, [&](const auto& via) { raise(last_[via.viaKey.source].via, via.viaKey.index); });
     });
   }
 }

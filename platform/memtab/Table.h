@@ -11,7 +11,7 @@
 //
 // `xAttr` names the collection to watches, and to code that serves several: xAttr::find(entity, k), is(entity, v),
 // del(entity, k). xAttr::read(entity, k) looks without copying: null or a value that is valid until the collection next
-// changes.
+// changes. xAttr::forEach(entity, f) calls f(value) for each, faster than a walk, because nothing may change meanwhile.
 //
 // An entry that is found corrupt is reported to the table and read as absent, by look-ups and walks alike. A write
 // replaces the whole value; every real change is published, an equal write or the removal of what is absent is none.
@@ -61,6 +61,13 @@ class Table {
     return value && readable(control_, key) ? value : nullptr;
   }
 
+  template <class F>
+  void forEach(F f) const {
+    values.forEach([&](const V& value) {
+      if (readable(control_, value.key())) f(value);
+    });
+  }
+
   class Walk {
    public:
     explicit Walk(const Table& table) : control_(table.control_), walk_(table.values) { skipCorrupt(); }
@@ -104,6 +111,7 @@ using TableRange = Kiv::Range<Table<V>>;
     static auto of(const auto& entity) { return entity.x(); }                                                 \
     static std::optional<V> find(const auto& entity, const Key& key) { return entity.x##Find(key); }          \
     static const V* read(const auto& entity, const Key& key) { return entity.x##_.read(key); }                \
+    static void forEach(const auto& entity, auto f) { entity.x##_.forEach(f); }                               \
     static void is(auto& entity, V value) { entity.x##Is(std::move(value)); }                                 \
     static bool del(auto& entity, const Key& key) { return entity.x##Del(key); }                              \
   };                                                                                                          \
