@@ -42,8 +42,10 @@ static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* 
     TRACE_DECISION("      FEC is filtered");
     return false;
   }
-  const auto stacks = binding->mplsLs();
-  for (Mpls::MplsDynamicLabelStack stack : stacks) {
+  bool takesLabel = false;
+  for (Mpls::MplsDynamicLabelStack stack : binding->mplsLs()) {
+    if (!stack.top().isOnWire()) continue;
+    takesLabel = true;
     bool pops = stack.top() == MplsLabel::implicitNull;
     if (pops && needsExplicitNull(source, fec, fibVia.intf)) {
       stack.topIs(MplsLabel::ipv6ExplicitNull);
@@ -58,7 +60,7 @@ static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* 
                   .code = kViaCode,
                   .weight = fibVia.weight});
   }
-  return !stacks.empty();
+  return takesLabel;
 }
 
 FecVias computeViaSetForFec(Source source, const FecConfig& fecConfig,

@@ -35,6 +35,11 @@ TEST_F(LfibGen, EachLabelOfAFecGetsARouteOverThePeersLabels) {
   // Another label of the peer is no change of the FecConfig.
   peerLabelIs(1, kOne, {Zonet::MplsLabel::implicitNull});
   EXPECT_EQ(settledRoutes(), (Routes{{100, "10.0.0.1/32: 10.0.1.1 Ethernet1 pop 3"}}));
+  for (const uint32_t notOnWire : {Zonet::MplsLabel::null, Zonet::MplsLabel::luWithdraw}) {
+    peerLabelIs(1, kOne, {notOnWire});
+    EXPECT_THAT(settledRoutes(), IsEmpty());
+  }
+  peerLabelIs(1, kOne, {Zonet::MplsLabel::implicitNull});
   fecIs(kOne, {{101}});
   EXPECT_EQ(settledRoutes(), (Routes{{101, "10.0.0.1/32: 10.0.1.1 Ethernet1 pop 3"}}));
 
