@@ -34,10 +34,7 @@ void TaskScheduler::beginSlice() {
 
 void TaskScheduler::runFor(Seconds time) {
   const Seconds end = now_ + time;
-  while (nextDue() <= end) {
-    currentTimeIs(nextDue());
-    runNext();
-  }
+  for (runUntilIdle(); nextDue() <= end; runUntilIdle()) currentTimeIs(nextDue());
   currentTimeIs(end);
 }
 

@@ -97,6 +97,8 @@ TEST(TaskScheduler, LargeCollectionsEndBetweenTheTasks) {
   task.stopTimerTask();
   EXPECT_TRUE(scheduler->runNext());
   EXPECT_GT(Leaf::alive, 1);
+  scheduler->runFor(1);
+  EXPECT_EQ(Leaf::alive, 1);
 }
 
 TEST(ReviewQueue, AKeyWaitsOnceAndMayComeBackWhileItIsReviewed) {
