@@ -1,20 +1,13 @@
 #pragma once
-#include <malloc.h>
-
 #include <unordered_map>
 
+#include "bench/Fecs.h"
 #include "platform/mpls/lfib/LfibStatus.h"
 
 // The label routes of many FECs, and what they take in the standard library's tables: a route, a via set and a via
 // each, put there by who knows all their keys. The measure for whatever does real work for them.
 namespace bench {
 
-inline Zonet::IpGenAddr address(uint8_t net, uint32_t host) {
-  return {Zonet::AddressFamily::ipv4,
-          {net, static_cast<uint8_t>(host >> 16), static_cast<uint8_t>(host >> 8), static_cast<uint8_t>(host)}};
-}
-inline Zonet::IpGenAddr fecAddress(uint32_t i) { return address(10, i); }
-inline Mpls::FwdEqvClass fec(uint32_t i) { return Zonet::IpGenPrefix(fecAddress(i)); }
 inline uint32_t label(uint32_t i) { return 16 + i; }
 
 inline const Zonet::IntfId kEthernet1("Ethernet1");
@@ -46,10 +39,5 @@ struct StandardTables {
     viaSets.emplace(viaSet.key(), std::move(viaSet));
   }
 };
-
-inline size_t bytesInUse() {
-  const auto info = mallinfo2();
-  return info.uordblks + info.hblkhd;
-}
 
 }  // namespace bench

@@ -1,6 +1,5 @@
 // What a FEC of a label source costs from its binding to its next hops, and what one change costs that concerns many.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <ctime>
 
@@ -8,17 +7,13 @@
 #include "MplsAgent/fec/EntropyLabelSm.h"
 #include "MplsAgent/fec/FecConfigSm.h"
 #include "MplsAgent/fec/FecForwardingInfoSm.h"
+#include "bench/Fecs.h"
 
 namespace {
 using namespace MplsAgent;
 
 constexpr uint32_t kPeers = 2;
 
-Zonet::IpGenAddr address(uint8_t net, uint32_t host) {
-  return {Zonet::AddressFamily::ipv4,
-          {net, static_cast<uint8_t>(host >> 16), static_cast<uint8_t>(host >> 8), static_cast<uint8_t>(host)}};
-}
-Mpls::FwdEqvClass fecOf(uint32_t i) { return Zonet::IpGenPrefix(address(10, i)); }
 Mpls::RouterId peer(uint32_t i) { return {.lblSpaceValue = static_cast<uint16_t>(1 + i % kPeers)}; }
 
 struct Source {
@@ -26,7 +21,7 @@ struct Source {
     config->localLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTable>());
     config->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
     config->intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
-    for (uint32_t i = 0; i < nextHops; ++i) config->intfIpToId()->intfIpToIdIs(address(1, i), peer(i));
+    for (uint32_t i = 0; i < nextHops; ++i) config->intfIpToId()->intfIpToIdIs(bench::address(1, i), peer(i));
     machines.run<FecForwardingInfoSm>(map, forwardingInfo, scheduler);
     machines.run<EntropyLabelSm>(map, config->peerLabelBindingTable(), forwardingInfo);
     machines.run<FecConfigSm>(config, map, Lumo::make<Mpls::RoutingInfo>(), scheduler);
@@ -36,15 +31,15 @@ struct Source {
   void addPeerBindings() const {
     for (uint32_t p = 0; p < kPeers; ++p) {
       const auto table = config->peerLabelBindingTable()->bindingTableIs(peer(p));
-      for (uint32_t i = 0; i < fecs; ++i) table->bindingIs(fecOf(i))->mplsLsIs({16 + i});
+      for (uint32_t i = 0; i < fecs; ++i) table->bindingIs(bench::fec(i))->mplsLsIs({16 + i});
     }
   }
   void addFecs() const {
-    for (uint32_t i = 0; i < fecs; ++i) config->localLabelBindingTable()->bindingIs(fecOf(i))->mplsLsIs({16 + i});
+    for (uint32_t i = 0; i < fecs; ++i) config->localLabelBindingTable()->bindingIs(bench::fec(i))->mplsLsIs({16 + i});
   }
   void addNextHops() const {
     for (uint32_t i = 0; i < fecs; ++i)
-      map->fecConfig(fecOf(i))->viaAllIntfIs({.nextHop = address(1, i % nextHops), .intf = ethernet1});
+      map->fecConfig(bench::fec(i))->viaAllIntfIs({.nextHop = bench::address(1, i % nextHops), .intf = ethernet1});
   }
 
   const uint32_t fecs, nextHops;
@@ -65,18 +60,14 @@ class Step {
   Step(benchmark::State& state, std::string name, uint32_t fecs) : state_(state), name_(std::move(name)), fecs_(fecs) {}
   ~Step() {
     state_.counters[name_ + "_ns"] = 1e9 / CLOCKS_PER_SEC * static_cast<double>(std::clock() - start_) / fecs_;
-    state_.counters[name_ + "_B"] = static_cast<double>(used() - used_) / fecs_;
+    state_.counters[name_ + "_B"] = (bench::bytesInUse() - used_) / fecs_;
   }
 
  private:
-  static size_t used() {
-    const auto info = mallinfo2();
-    return info.uordblks + info.hblkhd;
-  }
   benchmark::State& state_;
   const std::string name_;
   const double fecs_;
-  const size_t used_ = used();
+  const double used_ = bench::bytesInUse();
   const std::clock_t start_ = std::clock();
 };
 
@@ -98,7 +89,7 @@ void fec(benchmark::State& state) {
       source.addNextHops();
     }
     const Step step(state, "router", fecs / nextHops);
-    source.config->intfIpToId()->intfIpToIdIs(address(1, 0), peer(1));
+    source.config->intfIpToId()->intfIpToIdIs(bench::address(1, 0), peer(1));
     source.scheduler->runUntilIdle();
   }
 }

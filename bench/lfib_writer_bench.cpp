@@ -24,10 +24,10 @@ struct Writer {
 template <class Tables>
 void fill(benchmark::State& state) {
   const auto routes = static_cast<uint32_t>(state.range(0));
-  size_t bytes = 0;
+  double bytes = 0;
   for (auto _ : state) {
     state.PauseTiming();
-    const size_t before = bench::bytesInUse();
+    const double before = bench::bytesInUse();
     auto tables = std::make_unique<Tables>();
     state.ResumeTiming();
     for (uint32_t i = 0; i < routes; ++i) tables->add(i);
@@ -37,7 +37,7 @@ void fill(benchmark::State& state) {
     state.ResumeTiming();
   }
   state.SetItemsProcessed(state.iterations() * routes);
-  state.counters["bytes/route"] = static_cast<double>(bytes) / routes;
+  state.counters["bytes/route"] = bytes / routes;
 }
 
 // Every route again, with the same via or, when it `changes`, with another.

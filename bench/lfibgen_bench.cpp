@@ -1,22 +1,17 @@
 // What a FEC of a label source costs from its next hops to its label route and its tunnel, and how long the event loop
 // waits meanwhile.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <ctime>
 
 #include "MplsAgent/lfibgen/LfibGenSm.h"
+#include "bench/Fecs.h"
 
 namespace {
 using namespace MplsAgent;
 
 constexpr uint32_t kSharing = 100'000;  // FECs with the same next hop
 
-Zonet::IpGenAddr address(uint8_t net, uint32_t host) {
-  return {Zonet::AddressFamily::ipv4,
-          {net, static_cast<uint8_t>(host >> 16), static_cast<uint8_t>(host >> 8), static_cast<uint8_t>(host)}};
-}
-Mpls::FwdEqvClass fecOf(uint32_t i) { return Zonet::IpGenPrefix(address(10, i)); }
 Mpls::RouterId peer(uint32_t number) { return {.lblSpaceValue = static_cast<uint16_t>(1 + number)}; }
 
 struct Source {
@@ -27,17 +22,17 @@ struct Source {
     config->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
     for (uint32_t p = 0; p < 2; ++p)
       for (uint32_t i = 0; i < fecs; ++i)
-        config->peerLabelBindingTable()->bindingTableIs(peer(p))->bindingIs(fecOf(i))->mplsLsIs({16 + i});
+        config->peerLabelBindingTable()->bindingTableIs(peer(p))->bindingIs(bench::fec(i))->mplsLsIs({16 + i});
     for (uint32_t i = 0; i < fecs; ++i) {
-      const auto fecConfig = map->fecConfigIs(fecOf(i));
+      const auto fecConfig = map->fecConfigIs(bench::fec(i));
       fecConfig->mplsLsIs({{16 + i}});
       fecConfig->downstreamLsrMappingAvailIs(true);
       routerIs(i, peer(0));
     }
   }
   void routerIs(uint32_t i, const Mpls::RouterId& router) const {
-    const auto fecConfig = map->fecConfig(fecOf(i));
-    fecConfig->viaIs({.nextHop = address(1, i / kSharing), .intf = ethernet1}, router);
+    const auto fecConfig = map->fecConfig(bench::fec(i));
+    fecConfig->viaIs({.nextHop = bench::address(1, i / kSharing), .intf = ethernet1}, router);
     fecConfig->downstreamLsrMappingAvailIs(static_cast<bool>(router));
     fecConfig->changeNumInc(1);
   }
@@ -60,11 +55,7 @@ struct Source {
 
 // Reports the processor's time and the memory that one step takes for each FEC, and the longest turn of the event loop.
 void measure(benchmark::State& state, const std::string& name, uint32_t fecs, Zok::TaskScheduler& scheduler) {
-  const auto used = [] {
-    const auto info = mallinfo2();
-    return static_cast<double>(info.uordblks + info.hblkhd);
-  };
-  const double bytes = used();
+  const double bytes = bench::bytesInUse();
   const std::clock_t start = std::clock();
   std::clock_t longest = 0;
   for (std::clock_t turn = start; scheduler.runNext();) {
@@ -72,7 +63,7 @@ void measure(benchmark::State& state, const std::string& name, uint32_t fecs, Zo
     longest = std::max(longest, now - std::exchange(turn, now));
   }
   state.counters[name + "_ns"] = 1e9 / CLOCKS_PER_SEC * static_cast<double>(std::clock() - start) / fecs;
-  state.counters[name + "_B"] = (used() - bytes) / fecs;
+  state.counters[name + "_B"] = (bench::bytesInUse() - bytes) / fecs;
   state.counters[name + "_turn_ms"] = 1e3 / CLOCKS_PER_SEC * static_cast<double>(longest);
 }
 

@@ -164,35 +164,35 @@ Zonet::IpGenAddr firstNextHop(const Mpls::LfibStatus& lfib) {
 void plainTables(benchmark::State& state) {
   const auto fecs = static_cast<uint32_t>(state.range(0));
   for (auto _ : state) {
-    const size_t before = bench::bytesInUse();
+    const double before = bench::bytesInUse();
     bench::StandardTables tables;
     for (uint32_t i = 0; i < fecs; ++i) tables.add(i);
-    state.counters["bytes/FEC"] = static_cast<double>(bench::bytesInUse() - before) / fecs;
+    state.counters["bytes/FEC"] = (bench::bytesInUse() - before) / fecs;
   }
   state.SetItemsProcessed(state.iterations() * fecs);
 }
 
 void fill(benchmark::State& state) {
   const auto fecs = static_cast<uint32_t>(state.range(0));
-  size_t published = 0;
+  double published = 0;
   {
-    const size_t before = bench::bytesInUse();
+    const double before = bench::bytesInUse();
     Road road(false);
     newFecs(road, fecs);
     published = bench::bytesInUse() - before;
   }
   for (auto _ : state) {
     state.PauseTiming();
-    const size_t before = bench::bytesInUse();
+    const double before = bench::bytesInUse();
     {
       Road road(true);
       state.ResumeTiming();
       newFecs(road, fecs);
       state.PauseTiming();
       if (road.transitLfib()->lfibRoutes() != fecs) return state.SkipWithError("routes are missing");
-      const size_t all = bench::bytesInUse() - before;
-      state.counters["bytes/FEC"] = static_cast<double>(all) / fecs;
-      state.counters["of others"] = static_cast<double>(published) / fecs;
+      const double all = bench::bytesInUse() - before;
+      state.counters["bytes/FEC"] = all / fecs;
+      state.counters["of others"] = published / fecs;
       state.counters["longest turn, ms"] = road.longestTurn();
     }
     state.ResumeTiming();

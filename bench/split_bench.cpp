@@ -2,7 +2,6 @@
 // data in the standard library's tables without any. And what it costs to bring label routes to the output, beside the
 // plain copy, and how long the event loop stands still while a million of them move. Traces are off.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <chrono>
 #include <unordered_map>
@@ -10,6 +9,7 @@
 
 #include "MplsAgent/split/LfibSplitMembershipSm.h"
 #include "MplsAgent/split/LfibSplitSmManager.h"
+#include "bench/Fecs.h"
 
 namespace {
 using namespace MplsAgent;
@@ -59,27 +59,23 @@ struct Machine {
   size_t links() const { return output->links().size(); }
 };
 
-size_t bytesInUse() {
-  const auto info = mallinfo2();
-  return info.uordblks + info.hblkhd;
-}
-
 template <class Tables>
 void fill(benchmark::State& state) {
-  size_t bytes = 0, links = 0;
+  double bytes = 0;
+  size_t links = 0;
   for (auto _ : state) {
     state.PauseTiming();
-    const size_t before = bytesInUse();
+    const double before = bench::bytesInUse();
     auto tables = std::make_unique<Tables>();
     state.ResumeTiming();
     for (uint32_t i = 0; i < kViaSets; ++i) tables->add(i);
     state.PauseTiming();
-    bytes = bytesInUse() - before;
+    bytes = bench::bytesInUse() - before;
     links = tables->links();
     tables.reset();
     state.ResumeTiming();
   }
-  state.counters["bytes/viaSet"] = static_cast<double>(bytes) / kViaSets;
+  state.counters["bytes/viaSet"] = bytes / kViaSets;
   state.counters["links"] = static_cast<double>(links);
 }
 BENCHMARK(fill<StandardTables>)->Unit(benchmark::kMillisecond);
