@@ -28,10 +28,8 @@ void DownstreamMappingAvailSm::handleInitialized() {
           });
           watch<Map::fecConfigAttr, FecConfig::downstreamLsrMappingAvailAttr>(
               map, [=, this](const FwdEqvClass& fec) { handleDsMappingAvail(source, fec); });
+          for (const FecConfig& fecConfig : map->fecConfig()) handleDsMappingAvail(source, fecConfig.fwdEqvClass());
         }
-        if (now)
-          for (const FecConfig& fecConfig : now->fecConfigMap()->fecConfig())
-            handleDsMappingAvail(source, fecConfig.fwdEqvClass());
         if (before) reviewEntries();
       });
   reviewEntries();

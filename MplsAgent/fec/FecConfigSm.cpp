@@ -224,9 +224,7 @@ void FecConfigSm::handlePeerTable(FecConfig& fecConfig) {
 // Returns whether it has changed, and then has taken the step of the change number.
 bool FecConfigSm::calcDownstreamLsrMappingAvail(FecConfig& fecConfig) {
   TRACE_HANDLER(fecConfig.fwdEqvClass());
-  const FecConfig::Routers routers = fecConfig.downstreamLsr();
-  const bool avail = std::any_of(routers.begin(), routers.end(),
-                                 [&](const RouterId& router) { return fecConfig.mappedLsrHas(router); });
+  const bool avail = fecConfig.downstreamLsrMapped();
   TRACE_DECISION("downstreamLsrMappingAvail: {}", avail);
   if (avail == fecConfig.downstreamLsrMappingAvail()) return false;
   fecConfig.downstreamLsrMappingAvailIs(avail);

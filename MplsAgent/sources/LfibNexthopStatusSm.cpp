@@ -101,8 +101,9 @@ void LfibNexthopStatusSm::processNexthop(const IpGenAddr& address) {
   } else {
     TRACE_DECISION("Missing NexthopStatusEntry {}", address);
   }
-  for (const FibVia& via : fecConfigNexthopStatus_->fecConfig(fec).viaAllIntf)
-    if (!now.viaAllIntf.contains(via)) TRACE_DECISION("Remove {}, {}", via.nextHop, via.intf);
+  if (const auto* before = fecConfigNexthopStatus_->fecConfigFind(fec))
+    for (const FibVia& via : before->viaAllIntf)
+      if (!now.viaAllIntf.contains(via)) TRACE_DECISION("Remove {}, {}", via.nextHop, via.intf);
   if (now == FecConfigNexthopStatus())
     fecConfigNexthopStatus_->fecConfigDel(fec);
   else

@@ -89,6 +89,11 @@ bool FecConfig::downstreamLsrHas(const Mpls::RouterId& router) const {
   return std::any_of(hops_.begin(), hops_.end(), [&](const Hop& hop) { return hop.router == wanted; });
 }
 
+bool FecConfig::downstreamLsrMapped() const {
+  return std::any_of(hops_.begin(), hops_.end(),
+                     [&](const Hop& hop) { return hop.router && mappedLsr_.contains(hop.router); });
+}
+
 void FecConfig::mappedLsrIs(const Mpls::RouterId& router) {
   if (mappedLsrHas(router)) return;
   const Mpls::RouterId added = router;

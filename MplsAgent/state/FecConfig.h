@@ -81,6 +81,8 @@ class FecConfig final : public Kiv::Entity {
   };
   Routers downstreamLsr() const;
   bool downstreamLsrHas(const Mpls::RouterId& router) const;
+  // Whether one of them is in mappedLsr.
+  bool downstreamLsrMapped() const;
 
  private:
   // A member of viaAllIntf, of via, or of both.

@@ -1,11 +1,11 @@
 #include "platform/memtab/Table.h"
 
-#include <cstdio>
+#include "platform/lumo/Report.h"
 
 namespace KivMemtab {
 
 void CollectionControl::doCorruptionDetected(const std::string& message) {
-  if (++corruptions_ == 1) std::fprintf(stderr, "%s\n", message.c_str());
+  if (++corruptions_ == 1) Lumo::report(message);
 }
 
 }  // namespace KivMemtab

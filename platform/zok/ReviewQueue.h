@@ -1,7 +1,7 @@
 #pragma once
 #include <deque>
 
-#include "platform/kiv/Collection.h"
+#include "platform/kiv/Attributes.h"
 #include "platform/zok/TaskScheduler.h"
 
 namespace Zok {
@@ -27,11 +27,6 @@ class ReviewQueue {
   uint32_t pending() const { return waiting_.size(); }
 
  private:
-  struct Waiting {
-    Key k;
-    const Key& key() const { return k; }
-  };
-
   void run() {
     running_ = true;
     while (!order_.empty() && task_.ownerReacts()) {
@@ -48,7 +43,7 @@ class ReviewQueue {
       task_.scheduleTask();
   }
 
-  Kiv::Collection<Waiting> waiting_;
+  Kiv::Collection<Kiv::SetMember<Key>> waiting_;
   std::deque<Key> order_;
   const std::function<void(const Key&)> review_;
   const Seconds delay_;

@@ -43,11 +43,4 @@ std::ostream& operator<<(std::ostream&, MplsLabel);
 // What happens to the label stack of a packet. `forward` leaves the incoming label in place.
 KIV_ENUM(MplsLabelAction, uint8_t, push = 0, pop = 1, swap = 2, forward = 3, none = 15)
 
-// What a resolved next hop adds to a packet.
-struct MplsLabelAndAction {
-  MplsLabel mplsLabel;
-  MplsLabelAction action = MplsLabelAction::none;
-  KIV_FIELDS(Zonet::MplsLabelAndAction, mplsLabel, action)
-};
-
 }  // namespace Zonet

@@ -14,7 +14,7 @@ class Interned {
   Interned(const T& value) {
     if (value == T()) return;
     auto& [byNumber, numbers] = values();
-    const auto [known, isNew] = numbers.emplace(value, static_cast<uint32_t>(byNumber.size()));
+    const auto [known, isNew] = numbers.try_emplace(value, static_cast<uint32_t>(byNumber.size()));
     if (isNew) byNumber.push_back(value);
     id_ = known->second;
   }
