@@ -41,6 +41,9 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   const Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper_;
   const Kiv::Ptr<MplsGrState> grState_ = Lumo::make<MplsGrState>();
   const Kiv::Ptr<Mpls::LfibStatus> mergedMemtabLfib_ = Lumo::make<Mpls::LfibStatus>();
+  // The multicast labels that end in a VRF here: found by decap/, made into routes with the static multicast ones.
+  const Kiv::Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib_ =
+      Lumo::make<Mpls::LfibCorestoreStatus>("staticMvpnDecap");
   const Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_ = Lumo::make<Mpls::LfibIpLookupStatus>();
   Zok::TimerTask runnabilityTask_;
   LabelSources labelSources_;

@@ -9,6 +9,7 @@
 #include "platform/mpls/config/Config.h"
 #include "platform/mpls/config/Inputs.h"
 #include "platform/mpls/corelfib/LfibCorestoreStatus.h"
+#include "platform/mpls/hwstatus/LfibHwStatus.h"
 #include "platform/mpls/status/ApiStatus.h"
 #include "platform/mpls/status/Status.h"
 #include "platform/protocols/LdpStatusColl.h"

@@ -56,8 +56,6 @@ namespace Mpls {
 // Via sets of BGP, by number, and the prefixes that use them.
 class L3ViaSetInfo final : public Kiv::Entity {};
 class PrefixViaSetIndexInfo final : public Kiv::Entity {};
-// How far the hardware has programmed an LFIB.
-class LfibHwStatus final : public Kiv::Entity {};
 }  // namespace Mpls
 
 // What an IGP says of segment routing in the central database.

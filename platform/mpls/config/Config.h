@@ -44,6 +44,8 @@ namespace Hardware {
 
 // "routing/hardware/mpls/capability"
 class Capability final : public Kiv::Entity {
+  // The driver must be told which VLAN each label stands for that ends here.
+  KIV_VALUE(bool, mplsDmaLabelToVlanMappingRequired)
   KIV_VALUE(bool, mplsEntropyLabelSupported)
   KIV_VALUE(uint32_t, mplsLookupLabelMaxCount)
   // TTL and DSCP of a packet that leaves its path may be treated differently.

@@ -1,9 +1,95 @@
 #pragma once
-#include "platform/kiv/Entity.h"
+#include <map>
 
+#include "platform/fib/FecId.h"
+#include "platform/memtab/Table.h"
+#include "platform/mpls/types/Via.h"
+#include "platform/routing/VrfName.h"
+
+// An LFIB as it is configured: keyed by the incoming label, each entry with its vias in it.
 namespace Mpls {
 
-// Label routes that the operator adds for debugging, and static multicast routes. Nothing of it is read yet.
-class LfibCorestoreStatus final : public Kiv::Entity {};
+// One copy of a multicast packet.
+struct LfibCorestoreMplsVia {
+  Zonet::IpGenAddr nextHop;
+  Zonet::MplsLabelOperation labelOperation;
+  KIV_FIELDS(Mpls::LfibCorestoreMplsVia, nextHop, labelOperation)
+};
+
+// At most one via for each next hop, in their order. It may have none.
+struct LfibCorestoreMplsViaSet {
+  Zonet::MplsLabel label;
+  std::map<Zonet::IpGenAddr, LfibCorestoreMplsVia> mplsVia;
+
+  void mplsViaIs(const LfibCorestoreMplsVia& via) { mplsVia[via.nextHop] = via; }
+  const Zonet::MplsLabel& key() const { return label; }
+  bool operator==(const LfibCorestoreMplsViaSet&) const = default;
+};
+
+// The packet is looked up in the multicast routes, as if it had come in on the interface.
+struct LfibCorestoreMulticastIpLookupVia {
+  uint32_t key = 0;
+  Zonet::IntfId intf;
+  PayloadType payloadType = PayloadType::none;
+  KIV_FIELDS(Mpls::LfibCorestoreMulticastIpLookupVia, key, intf, payloadType)
+};
+
+struct LfibCorestoreMulticastIpLookupViaSet {
+  Zonet::MplsLabel label;
+  std::map<uint32_t, LfibCorestoreMulticastIpLookupVia> multicastIpLookupVia;
+
+  void multicastIpLookupViaIs(const LfibCorestoreMulticastIpLookupVia& via) { multicastIpLookupVia[via.key] = via; }
+  const Zonet::MplsLabel& key() const { return label; }
+  bool operator==(const LfibCorestoreMulticastIpLookupViaSet&) const = default;
+};
+
+// The entries with a single via. After the label they have the fields of their likes in platform/mpls/lfib/LfibVias.h.
+struct LfibCorestoreIpLookupVia {
+  Zonet::MplsLabel label;
+  L3::VrfName vrfName;
+  PayloadType payloadType = PayloadType::none;
+  KIV_FIELDS(Mpls::LfibCorestoreIpLookupVia, label, vrfName, payloadType)
+  const Zonet::MplsLabel& key() const { return label; }
+};
+
+struct LfibCorestoreVlanVia {
+  Zonet::MplsLabel label;
+  uint16_t vlanId = 0;
+  uint8_t flags = 0;
+  KIV_FIELDS(Mpls::LfibCorestoreVlanVia, label, vlanId, flags)
+  const Zonet::MplsLabel& key() const { return label; }
+};
+
+struct LfibCorestoreEthernetSegmentFilterVia {
+  Zonet::MplsLabel label;
+  Zonet::IntfId intf;
+  KIV_FIELDS(Mpls::LfibCorestoreEthernetSegmentFilterVia, label, intf)
+  const Zonet::MplsLabel& key() const { return label; }
+};
+
+struct LfibCorestoreExtFecVia {
+  Zonet::MplsLabel label;
+  Memtab::Fib::FecId fecId;
+  Zonet::MplsLabelAction labelAction = Zonet::MplsLabelAction::none;
+  PayloadType payloadType = PayloadType::automatic;
+  KIV_FIELDS(Mpls::LfibCorestoreExtFecVia, label, fecId, labelAction, payloadType)
+  const Zonet::MplsLabel& key() const { return label; }
+};
+
+// "mpls/debug/lfib", "mpls/staticMcast/lfib", and the agent's own "staticMvpnDecap". A label has at most one entry of
+// each kind; an absent one reads as the entry without a label. The tables are not ordered.
+class LfibCorestoreStatus final : public Kiv::Entity {
+ public:
+  explicit LfibCorestoreStatus(std::string name) : name_(std::move(name)) {}
+
+  KIV_KEY(std::string, name)
+  KIV_TABLE(LfibCorestoreMplsViaSet, mplsViaSet)
+  KIV_TABLE(LfibCorestoreMulticastIpLookupViaSet, multicastIpLookupViaSet)
+  KIV_TABLE(LfibCorestoreIpLookupVia, ipLookupVia)
+  KIV_TABLE(LfibCorestoreVlanVia, vlanVia)
+  KIV_TABLE(LfibCorestoreVlanVia, vlanFloodVia)
+  KIV_TABLE(LfibCorestoreEthernetSegmentFilterVia, ethernetSegmentFilterVia)
+  KIV_TABLE(LfibCorestoreExtFecVia, extFecVia)
+};
 
 }  // namespace Mpls

@@ -7,7 +7,7 @@
 namespace Mpls {
 
 // What a packet carries below the label that a route takes off. `automatic`: IPv4 or IPv6, as its first bits say.
-KIV_ENUM(PayloadType, uint8_t, none = 0, ipv4_ = 2, ipv6_ = 3, automatic = 5)
+KIV_ENUM(PayloadType, uint8_t, none = 0, mpls = 1, ipv4_ = 2, ipv6_ = 3, automatic = 5)
 
 // A next hop of a label route, before it is written into an LFIB.
 struct Via {

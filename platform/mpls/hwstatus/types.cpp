@@ -1,0 +1,4 @@
+#include "platform/kiv/TypeRegistry.h"
+#include "platform/mpls/hwstatus/LfibHwStatus.h"
+
+KIV_TYPE(Mpls::LfibHwStatus)
