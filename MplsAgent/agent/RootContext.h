@@ -16,6 +16,7 @@
 #include "platform/resolver/NexthopConfig.h"
 #include "platform/resolver/NexthopResolverForwardingStatus.h"
 #include "platform/resolver/NexthopStatus.h"
+#include "platform/routing/ProtocolAgentModelStatus.h"
 #include "platform/status/L3Config.h"
 #include "platform/status/RoutingConfig.h"
 #include "platform/status/RoutingHardwareStatus.h"

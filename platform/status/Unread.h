@@ -28,10 +28,6 @@ namespace Ip6 {
 class Status final : public Kiv::Entity {};
 }  // namespace Ip6
 
-namespace L3 {
-class ProtocolAgentModelStatus final : public Kiv::Entity {};
-}  // namespace L3
-
 namespace Ldp::LdpMemtab {
 class LdpLabelBindingTable final : public Kiv::Entity {};
 }  // namespace Ldp::LdpMemtab
@@ -46,22 +42,11 @@ class RouteStatus final : public Kiv::Entity {};
 class ForwardingStatus final : public Kiv::Entity {};
 }  // namespace Memtab::Fib6
 
-// What an IGP says of segment routing in shared memory, and which segments it is told to protect.
-namespace Memtab::SegmentRouting {
-class Status final : public Kiv::Entity {};
-class ProtectedSegment final : public Kiv::Entity {};
-}  // namespace Memtab::SegmentRouting
-
 namespace Mpls {
 // Via sets of BGP, by number, and the prefixes that use them.
 class L3ViaSetInfo final : public Kiv::Entity {};
 class PrefixViaSetIndexInfo final : public Kiv::Entity {};
 }  // namespace Mpls
-
-// What an IGP says of segment routing in the central database.
-namespace Mpls::SegmentRouting {
-class Status final : public Kiv::Entity {};
-}  // namespace Mpls::SegmentRouting
 
 namespace NexthopGroup {
 class EntryStatus final : public Kiv::Entity {};

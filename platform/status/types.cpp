@@ -1,5 +1,6 @@
 #include "platform/fib/FibGenForwardingStatus.h"
 #include "platform/kiv/TypeRegistry.h"
+#include "platform/routing/ProtocolAgentModelStatus.h"
 #include "platform/status/L3Config.h"
 #include "platform/status/RoutingConfig.h"
 #include "platform/status/RoutingHardwareStatus.h"
@@ -27,11 +28,8 @@ KIV_TYPE(Memtab::Fib6::ForwardingStatus)
 KIV_TYPE(Memtab::Fib6::RouteStatus)
 KIV_TYPE(Memtab::Fib::ForwardingStatus)
 KIV_TYPE(Memtab::Fib::RouteStatus)
-KIV_TYPE(Memtab::SegmentRouting::ProtectedSegment)
-KIV_TYPE(Memtab::SegmentRouting::Status)
 KIV_TYPE(Mpls::L3ViaSetInfo)
 KIV_TYPE(Mpls::PrefixViaSetIndexInfo)
-KIV_TYPE(Mpls::SegmentRouting::Status)
 KIV_TYPE(NexthopGroup::EntryStatus)
 KIV_TYPE(Routing::Bgp::BgpPeerInfoStatusEntryTable)
 KIV_TYPE(Routing::Hardware::RouteStatus)

@@ -8,11 +8,9 @@ namespace Mpls {
 // Says which label-distributing router is behind a next hop.
 class IntfIpToRouterIdMappingTable final : public Kiv::Entity {
  public:
-  // What is known of the via's address on its interface, else of the address; without either the empty id.
-  RouterId routerIdFromVia(const FibVia& via) const {
-    const FibVia place{.nextHop = via.nextHop, .intf = via.intf};
-    return fibViaToIdHas(place) ? fibViaToId(place) : intfIpToId(via.nextHop);
-  }
+  // What is known of the via's address on its interface. Where the via or an entry lies on a tunnel, the address alone
+  // decides. Else what is known of the address; without any of them the empty id.
+  RouterId routerIdFromVia(const FibVia& via) const;
 
   KIV_MAP(Zonet::IpGenAddr, RouterId, intfIpToId)
   // The keys have the default weight and flag.

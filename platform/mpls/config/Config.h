@@ -32,6 +32,12 @@ class Config final : public Kiv::Entity {
   KIV_VALUE(bool, mplsLookupFallbackIp)
   KIV_VALUE(bool, entropyLabelPop)
   KIV_VALUE(uint32_t, mplsLookupLabelCount)
+  // Where the hardware allows it, the tunnels and the label routes of segment routing point to adjacencies of the FIB
+  // instead of listing their vias.
+  KIV_VALUE(bool, optimizeSrTunnels, true)
+  KIV_VALUE(bool, optimizeLfibRoutes, true)
+  // The label of a proxy segment is popped when no next hop takes a label for it.
+  KIV_VALUE(bool, srProxySegDefaultPop)
   // True: no labels on this interface.
   KIV_MAP(Zonet::IntfId, bool, mplsRoutingDisabledIntf)
   // At the last router but one of a path, and at the last.

@@ -1,0 +1,110 @@
+#pragma once
+#include "platform/fib/FecId.h"
+#include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
+#include "platform/mpls/sr/Segments.h"
+
+// What an IGP says of segment routing in the central database, at "segmentrouting/<igp>/<instance>": who this router
+// is, its SRGB, its neighbours, the adjacency segments, and which router originates which prefix segment. The prefix
+// segments themselves, the other routers' SRGBs and the routes are in shared memory (platform/srstatus/Status.h).
+//
+// The IGP publishes all of it in any order.
+namespace Mpls::SegmentRouting {
+
+struct AdjacencySegmentFlags {
+  bool backup = false;   // it may be protected
+  bool isLocal = false;  // only its owner knows the label
+  KIV_FIELDS(Mpls::SegmentRouting::AdjacencySegmentFlags, backup, isLocal)
+};
+
+// A segment that leads over one link of its owner, or over one of several.
+class AdjacencySegment final : public Kiv::Entity {
+ public:
+  explicit AdjacencySegment(const AdjacencySegmentKey& key) : key_(key) {}
+
+  // The lowest of the neighbours; the empty id when there is none.
+  RouterId firstNgbRtrid() const {
+    RouterId first;
+    for (const RouterId& neighbour : ngbRtrid())
+      if (!first || neighbour < first) first = neighbour;
+    return first;
+  }
+
+  KIV_KEY(AdjacencySegmentKey, key)
+  // The links, if this router is the owner.
+  KIV_SET(FibVia, nexthop)
+  // The routers at their far ends.
+  KIV_SET(RouterId, ngbRtrid)
+  // The owner.
+  KIV_VALUE(RouterId, rtrid)
+  // The adjacency of the FIB that leads to the owner or, for an own segment, over the links. There may be none.
+  KIV_VALUE(Memtab::Fib::FecId, fecId)
+  KIV_VALUE(AdjacencySegmentFlags, flags)
+  KIV_VALUE(uint8_t, level)
+  KIV_VALUE(FrrProtectionMode, protectionMode, FrrProtectionMode::none)
+  KIV_VALUE(ProtectionSrlg, protectionSrlg)
+  // Set when all the rest is in place.
+  KIV_VALUE(bool, initialized)
+};
+
+// What the originator of a prefix segment wants of the router before it. Without a flag, that one pops the label.
+struct PfxSegmentFlags {
+  bool explicitNull = false;  // replace the label by explicit null
+  bool noPhp = false;         // leave a label on the packet
+  KIV_FIELDS(Mpls::SegmentRouting::PfxSegmentFlags, explicitNull, noPhp)
+};
+using PfxSegmentFlagsData = PfxSegmentFlags;
+
+// The prefix segments that one router originates. An entry without a flag is not an absent one.
+class PfxSegmentFlagsTable final : public Kiv::Entity {
+ public:
+  explicit PfxSegmentFlagsTable(const RouterId& routerId) : routerId_(routerId) {}
+
+  KIV_KEY(RouterId, routerId)
+  KIV_MAP(PrefixAlgoKey, PfxSegmentFlagsData, pfxSegmentFlagData)
+};
+
+// The prefixes that one neighbour originates, whoever gives them a segment.
+class PeerOrigPfxTable final : public Kiv::Entity {
+ public:
+  explicit PeerOrigPfxTable(const RouterId& routerId) : routerId_(routerId) {}
+
+  KIV_KEY(RouterId, routerId)
+  KIV_SET(PrefixAlgoKey, peerOrigPfxList)
+};
+
+// The subnets of one neighbour's interfaces.
+class PrefixList final : public Kiv::Entity {
+ public:
+  explicit PrefixList(const RouterId& routerId) : routerId_(routerId) {}
+
+  KIV_KEY(RouterId, routerId)
+  KIV_MAP(Zonet::IpGenPrefix, bool, prefix)
+};
+
+class IpReachabilityTable final : public Kiv::Entity {
+  KIV_ENTRIES(PrefixList, ipReachability)
+};
+
+class Status final : public Kiv::Entity {
+  // This router. Segment routing is on while it is not empty.
+  KIV_VALUE(RouterId, igpRtrId)
+  // All ids under which this router is known.
+  KIV_SET(RouterId, routerId)
+  // Its SRGB.
+  KIV_VALUE(LabelRange, srgb)
+  // It wants to see the labels of its own prefix segments.
+  KIV_VALUE(bool, localNoPhp)
+  // Repair paths are wanted.
+  KIV_VALUE(bool, v4FrrEnabled)
+  KIV_VALUE(bool, v6FrrEnabled)
+  // The subnets of its own interfaces.
+  KIV_MAP(Zonet::IpGenPrefix, bool, localReachability)
+  // The neighbours behind the next hops, and their subnets. Both are null at first, and may be replaced or go.
+  KIV_VALUE(Kiv::Ptr<IntfIpToRouterIdMappingTable>, nhIpTable)
+  KIV_VALUE(Kiv::Ptr<IpReachabilityTable>, peerReachabilityTable)
+  KIV_ENTRIES(AdjacencySegment, adjacencySegment)
+  KIV_ENTRIES(PfxSegmentFlagsTable, pfxSegmentFlagsTable)
+  KIV_ENTRIES(PeerOrigPfxTable, peerOrigPfxTable)
+};
+
+}  // namespace Mpls::SegmentRouting

@@ -1,0 +1,35 @@
+#pragma once
+#include "platform/zonet/MplsLabel.h"
+
+namespace Mpls {
+
+namespace SegmentRouting {
+
+// A SID: an index into the SRGB of whichever router reads the label, or a label value, the same for all.
+struct SegmentIdentifier {
+  uint32_t number = 0;
+  bool isValue = false;
+  KIV_FIELDS(Mpls::SegmentRouting::SegmentIdentifier, number, isValue)
+};
+
+}  // namespace SegmentRouting
+
+// A block of labels, such as the one that a router keeps for global segments: its SRGB. The default is empty.
+struct LabelRange {
+  uint32_t base = 0;
+  uint32_t size = 0;
+  KIV_FIELDS(Mpls::LabelRange, base, size)
+
+  // "No label" for an index beyond the block, or beyond all labels: blocks and indexes come from other routers.
+  Zonet::MplsLabel label(uint32_t index) const {
+    const uint64_t sum = uint64_t{base} + index;
+    if (index >= size || sum > Zonet::MplsLabel::maxOnWire) return {};
+    return static_cast<uint32_t>(sum);
+  }
+  // A label value gives its low 20 bits, whatever the block.
+  Zonet::MplsLabel label(SegmentRouting::SegmentIdentifier sid) const {
+    return sid.isValue ? Zonet::MplsLabel(sid.number & Zonet::MplsLabel::maxOnWire) : label(sid.number);
+  }
+};
+
+}  // namespace Mpls

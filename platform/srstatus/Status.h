@@ -1,0 +1,33 @@
+#pragma once
+#include "platform/memtab/Table.h"
+#include "platform/srstatus/Entries.h"
+
+// What an IGP says of segment routing in shared memory, at "segmentrouting/<igp>/<instance>", for both address
+// families: the prefix segments of the network, the routes to them, and the SRGB of every router. The rest is in the
+// central database (platform/mpls/sr/Status.h).
+namespace Memtab::SegmentRouting {
+
+class Status final : public Kiv::Entity {
+  KIV_TABLE(PrefixSegment, prefixSegment)
+  KIV_TABLE(PrefixSegmentWithAlgo, prefixSegmentWithAlgo)
+  KIV_TABLE(GlobalBlock, globalBlock)
+  KIV_TABLE(SrRoute, srRoute)
+  KIV_TABLE(SrRouteForPfxAlgo, srRouteForPfxAlgo)
+
+ public:
+  // The route of either table, as algorithm 0 or another.
+  std::optional<SrRouteForPfxAlgo> route(const PrefixAlgoKey& key) const {
+    if (key.algorithm) return srRouteForPfxAlgoFind(key);
+    const SrRoute* r = srRoute_.read(key.prefix);
+    if (!r) return {};
+    return {{key, r->fecId, r->metricPref, r->srcVrfId, r->routeType, r->topoWord, r->deferred}};
+  }
+};
+
+// The segments for which this router has a repair path, at "segmentrouting/protectedSegments/<igp>/<instance>".
+class ProtectedSegment final : public Kiv::Entity {
+  KIV_SET(PrefixAlgoKey, protectedPfxSegment)
+  KIV_SET(Mpls::SegmentRouting::AdjacencySegmentKey, protectedAdjSegment)
+};
+
+}  // namespace Memtab::SegmentRouting
