@@ -1,7 +1,8 @@
 #pragma once
 #include "MplsAgent/agent/Mounts.h"
 #include "MplsAgent/state/Status.h"
-#include "platform/fib/FibGenForwardingStatus.h"
+#include "platform/fib/ForwardingStatus.h"
+#include "platform/fib/RouteStatus.h"
 #include "platform/host/StagesHelper.h"
 #include "platform/kiv/Cell.h"
 #include "platform/kiv/system/Toggle.h"
@@ -12,6 +13,7 @@
 #include "platform/mpls/hwstatus/LfibHwStatus.h"
 #include "platform/mpls/status/ApiStatus.h"
 #include "platform/mpls/status/Status.h"
+#include "platform/protocols/FlexAlgoConfig.h"
 #include "platform/protocols/LdpStatusColl.h"
 #include "platform/resolver/NexthopConfig.h"
 #include "platform/resolver/NexthopResolverForwardingStatus.h"
@@ -135,6 +137,7 @@ struct RootContext final : Lumo::Object {
       memtab.readIf(!toggleFibGenMountPathEnabled(), fibPath("forwarding"));
   Ptr<const Memtab::Fib6::ForwardingStatus> forwarding6Status =
       memtab.readIf(!toggleFibGenMountPathEnabled(), fibPath("forwarding6"));
+  Memtab::Fib::Adjacencies adjacencies{forwardingGenStatus, forwardingStatus, forwarding6Status};
 
   // Label bindings, and the via sets of BGP.
   Ptr<const Ldp::LdpMemtab::LdpLabelBindingTable> ldpLabelBindingTable = memtab.read("mpls/ldp/ldpBindingTables");

@@ -1,4 +1,7 @@
 #pragma once
+#include <memory>
+
+#include "platform/cspf/PqIdx.h"
 #include "platform/fib/FecId.h"
 #include "platform/kiv/value/Interned.h"
 #include "platform/kiv/value/SmallSet.h"
@@ -22,6 +25,7 @@ class FecConfig final : public Kiv::Entity {
   using LabelStacks = Mpls::FecLabelSet::Stacks;
   using Vias = Kiv::SmallArray<Mpls::FibVia, 1>;
   using Routers = Kiv::SmallSet<Mpls::RouterId, 1>;
+  using RepairTunnel = Kiv::Ptr<const Lumo::Object>;
   using Peers = Kiv::SmallSet<Kiv::Interned<Mpls::RouterId>, 2>;
 
   explicit FecConfig(const Mpls::FwdEqvClass& fec) : fwdEqvClass_(fec) {}
@@ -84,7 +88,37 @@ class FecConfig final : public Kiv::Entity {
   // Whether one of them is in mappedLsr.
   bool downstreamLsrMapped() const;
 
+  // The FEC's protection by TI-LFA; nobody is told of changes. The repair path that was chosen, and when it was
+  // computed:
+  Cspf::Lfa::PqIdx repairPathIdx() const { return repair().pathIdx; }
+  void repairPathIdxIs(Cspf::Lfa::PqIdx index) { repairIs(&Repair::pathIdx, index); }
+  double repairPathLastUpdated() const { return repair().pathLastUpdated; }
+  void repairPathLastUpdatedIs(double time) { repairIs(&Repair::pathLastUpdated, time); }
+  // The generator's share in the tunnel that it has made of that path.
+  const RepairTunnel& repairTunnel() const { return repair().tunnel; }
+  void repairTunnelIs(RepairTunnel tunnel) { repairIs(&Repair::tunnel, std::move(tunnel)); }
+  // The route of a FEC with such a tunnel has changed, and the vias have yet to follow. The generator leaves it alone.
+  bool deferProtectedFecProcessing() const { return repair().deferred; }
+  void deferProtectedFecProcessingIs(bool defer) { repairIs(&Repair::deferred, defer); }
+
  private:
+  struct Repair {
+    Cspf::Lfa::PqIdx pathIdx = Cspf::Lfa::kNoPqIdx;
+    bool deferred = false;
+    double pathLastUpdated = 0;
+    RepairTunnel tunnel;
+  };
+  const Repair& repair() const {
+    static const Repair kNone;
+    return repair_ ? *repair_ : kNone;
+  }
+  template <class T>
+  void repairIs(T Repair::*field, T value) {
+    if (repair().*field == value) return;
+    if (!repair_) repair_ = std::make_unique<Repair>();
+    (*repair_).*field = std::move(value);
+  }
+
   // A member of viaAllIntf, of via, or of both.
   struct Hop {
     [[no_unique_address]] Mpls::FibVia via;
@@ -100,6 +134,7 @@ class FecConfig final : public Kiv::Entity {
 
   Kiv::SmallArray<Hop, 1> hops_;  // in the order of their vias
   Peers mappedLsr_;
+  std::unique_ptr<Repair> repair_;  // null for a FEC that was never protected
 };
 
 }  // namespace MplsAgent

@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/fib/FibGenForwardingStatus.h"
+#include "platform/fib/ForwardingStatus.h"
 #include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
 #include "platform/tunnel/IgpTunnelTable.h"

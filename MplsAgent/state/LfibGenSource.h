@@ -1,5 +1,6 @@
 #pragma once
 #include "MplsAgent/state/FecConfigMap.h"
+#include "MplsAgent/state/FecIdInfoTable.h"
 #include "MplsAgent/state/LfibGenConfig.h"
 #include "platform/kiv/Machines.h"
 
@@ -16,11 +17,14 @@ class LfibGenSource final : public Kiv::Entity {
  public:
   const Kiv::Ptr<LfibGenConfig>& lfibGenConfig() const { return lfibGenConfig_; }
   const Kiv::Ptr<FecConfigMap>& fecConfigMap() const { return fecConfigMap_; }
+  // Empty unless the next hops come from the FIB.
+  const Kiv::Ptr<FecIdInfoTable>& fecIdInfoTable() const { return fecIdInfoTable_; }
   Kiv::Machines machines;
 
  private:
   const Kiv::Ptr<LfibGenConfig> lfibGenConfig_ = Lumo::make<LfibGenConfig>();
   const Kiv::Ptr<FecConfigMap> fecConfigMap_ = Lumo::make<FecConfigMap>();
+  const Kiv::Ptr<FecIdInfoTable> fecIdInfoTable_ = Lumo::make<FecIdInfoTable>();
 };
 
 // The bundles of the label sources that are switched on.

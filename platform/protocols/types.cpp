@@ -1,4 +1,6 @@
 #include "platform/kiv/TypeRegistry.h"
+#include "platform/protocols/FlexAlgoConfig.h"
 #include "platform/protocols/LdpStatusColl.h"
 
+KIV_TYPE(FlexAlgo::Config)
 KIV_TYPE(Ldp::LdpStatusColl)

@@ -16,10 +16,6 @@ namespace Evpn {
 class MplsConfig final : public Kiv::Entity {};
 }  // namespace Evpn
 
-namespace FlexAlgo {
-class Config final : public Kiv::Entity {};
-}  // namespace FlexAlgo
-
 namespace Ip {
 class Status final : public Kiv::Entity {};
 }  // namespace Ip
@@ -31,16 +27,6 @@ class Status final : public Kiv::Entity {};
 namespace Ldp::LdpMemtab {
 class LdpLabelBindingTable final : public Kiv::Entity {};
 }  // namespace Ldp::LdpMemtab
-
-namespace Memtab::Fib {
-class RouteStatus final : public Kiv::Entity {};
-class ForwardingStatus final : public Kiv::Entity {};
-}  // namespace Memtab::Fib
-
-namespace Memtab::Fib6 {
-class RouteStatus final : public Kiv::Entity {};
-class ForwardingStatus final : public Kiv::Entity {};
-}  // namespace Memtab::Fib6
 
 namespace Mpls {
 // Via sets of BGP, by number, and the prefixes that use them.

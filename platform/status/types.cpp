@@ -1,4 +1,3 @@
-#include "platform/fib/FibGenForwardingStatus.h"
 #include "platform/kiv/TypeRegistry.h"
 #include "platform/routing/ProtocolAgentModelStatus.h"
 #include "platform/status/L3Config.h"
@@ -8,7 +7,6 @@
 #include "platform/status/Unread.h"
 
 KIV_TYPE(L3::Config)
-KIV_TYPE(Memtab::FibGen::ForwardingStatus)
 KIV_TYPE(Routing::Config)
 KIV_TYPE(Routing::Hardware::Status)
 KIV_TYPE(Routing6::Config)
@@ -19,15 +17,10 @@ KIV_TYPE(Cspf::Config)
 KIV_TYPE(Cspf::MicroloopValidationConfig)
 KIV_TYPE(Cspf::Status)
 KIV_TYPE(Evpn::MplsConfig)
-KIV_TYPE(FlexAlgo::Config)
 KIV_TYPE(Ip6::Status)
 KIV_TYPE(Ip::Status)
 KIV_TYPE(L3::ProtocolAgentModelStatus)
 KIV_TYPE(Ldp::LdpMemtab::LdpLabelBindingTable)
-KIV_TYPE(Memtab::Fib6::ForwardingStatus)
-KIV_TYPE(Memtab::Fib6::RouteStatus)
-KIV_TYPE(Memtab::Fib::ForwardingStatus)
-KIV_TYPE(Memtab::Fib::RouteStatus)
 KIV_TYPE(Mpls::L3ViaSetInfo)
 KIV_TYPE(Mpls::PrefixViaSetIndexInfo)
 KIV_TYPE(NexthopGroup::EntryStatus)

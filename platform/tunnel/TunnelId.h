@@ -6,7 +6,8 @@ namespace Tunnel::TunnelTable {
 
 // Who made a tunnel. Other numbers belong to tunnels of other agents.
 KIV_ENUM(TunnelType, uint8_t,  //
-         ldpTunnel_ = 3, isisSrTunnel_ = 11, ospfSrTunnel_ = 13, flexAlgoTunnel_ = 21)
+         ldpTunnel_ = 3, staticTunnel_ = 5, isisSrTunnel_ = 11, tiLfaTunnel_ = 12, ospfSrTunnel_ = 13,
+         flexAlgoTunnel_ = 21)
 
 // Names a tunnel everywhere in the system: its type from bit 44 up, below it whether it is one of IPv6, and an index.
 // One of a flexible algorithm has the algorithm from bit 35 up. The default names none.

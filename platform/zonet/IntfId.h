@@ -9,31 +9,47 @@
 
 namespace Zonet {
 
-// An interface, known by its name. Each name is kept once for the life of the process, so an id takes 4 bytes and is
-// compared and hashed as a number. The default is the interface without a name: "not given", "not resolved". The order
-// is that of the names, so it is the same in every run.
+// An interface in 8 bytes, compared and hashed as a number. The default is the interface without a name: "not given",
+// "not resolved".
+//
+// Those of the device are known by their names, each of which is kept once for the life of the process. Others stand
+// for a tunnel, an adjacency or a next-hop group; they come and go without end, so their ids carry the number, and
+// nothing is kept. The order is the same in every run: the named ones by name, then the others by kind and number.
 class IntfId {
  public:
-  // What an interface is, as its name says.
-  enum class Kind : uint8_t { ordinary, management, internal, dynamicTunnel };
+  // What an interface is, as its name says. From dynamicTunnel on, they carry a number.
+  enum class Kind : uint8_t { ordinary, management, internal, dynamicTunnel, fecId, nexthopGroup };
 
   IntfId() = default;
+  // "Ethernet1"; also "DynamicTunnel9", "Fec81" and "NexthopGroup4".
   explicit IntfId(std::string_view name);
+  // One that carries a number, of which 61 bits count.
+  IntfId(Kind kind, uint64_t number)
+      : high_(static_cast<uint32_t>(kind) << kKindShift | (static_cast<uint32_t>(number >> 32) & kHighMask)),
+        low_(static_cast<uint32_t>(number)) {}
 
-  const std::string& stringValue() const;
+  std::string stringValue() const;
   // "Et1" for "Ethernet1".
   std::string shortName() const;
-  Kind kind() const { return static_cast<Kind>(id_ >> 30); }
-  explicit operator bool() const { return id_ != 0; }
+  Kind kind() const { return static_cast<Kind>(high_ >> kKindShift); }
+  // 0 unless the interface is of this kind.
+  uint64_t numberOf(Kind wanted) const { return kind() == wanted ? number() : 0; }
+  explicit operator bool() const { return high_ || low_; }
 
   bool operator==(const IntfId&) const = default;
   std::strong_ordering operator<=>(const IntfId& other) const {
-    return id_ == other.id_ ? std::strong_ordering::equal : stringValue() <=> other.stringValue();
+    return *this == other ? std::strong_ordering::equal : compare(other);
   }
-  size_t hash() const { return Kiv::mixHash(0, id_); }
+  size_t hash() const { return Kiv::mixHash(high_, uint64_t{low_} << 32); }
 
  private:
-  uint32_t id_ = 0;  // the kind in the two highest bits, below it the name's number
+  static constexpr uint32_t kKindShift = 29, kHighMask = (1u << kKindShift) - 1;
+
+  bool named() const { return kind() < Kind::dynamicTunnel; }
+  uint64_t number() const { return uint64_t{high_ & kHighMask} << 32 | low_; }  // of a named one: that of its name
+  std::strong_ordering compare(const IntfId& other) const;
+
+  uint32_t high_ = 0, low_ = 0;  // two halves, so that it packs tightly beside addresses and labels
 };
 
 std::ostream& operator<<(std::ostream&, IntfId);
@@ -46,12 +62,24 @@ namespace InternalIntfId {
 inline bool isInternalIntfId(IntfId intf) { return intf.kind() == IntfId::Kind::internal; }
 }  // namespace InternalIntfId
 
-// Interfaces that stand for tunnels: "DynamicTunnel" and the number of the tunnel's id.
+// Interfaces that stand for tunnels.
 namespace DynamicTunnelIntfId {
 inline bool isDynamicTunnelIntfId(IntfId intf) { return intf.kind() == IntfId::Kind::dynamicTunnel; }
-IntfId tunnelIdToIntfId(uint64_t tunnelId);
+inline IntfId tunnelIdToIntfId(uint64_t tunnelId) { return {IntfId::Kind::dynamicTunnel, tunnelId}; }
 // 0 for any other interface.
-uint64_t tunnelId(IntfId intf);
+inline uint64_t tunnelId(IntfId intf) { return intf.numberOf(IntfId::Kind::dynamicTunnel); }
 }  // namespace DynamicTunnelIntfId
 
+// Interfaces that stand for an adjacency of the FIB or for a next-hop group.
+namespace FecIdIntfId {
+inline bool isFecIdIntfId(IntfId intf) { return intf.kind() >= IntfId::Kind::fecId; }
+inline IntfId nexthopGroupIdToIntfId(uint32_t groupId) { return {IntfId::Kind::nexthopGroup, groupId}; }
+}  // namespace FecIdIntfId
+
 }  // namespace Zonet
+
+namespace Interface {
+inline bool isManagementOrInternalInterface(Zonet::IntfId intf) {
+  return Zonet::MgmtIntfId::isMgmtIntfId(intf) || Zonet::InternalIntfId::isInternalIntfId(intf);
+}
+}  // namespace Interface

@@ -60,6 +60,20 @@ TEST(IntfId, Kinds) {
   EXPECT_EQ(DynamicTunnelIntfId::tunnelId(IntfId("Ethernet1")), 0u);
 }
 
+TEST(IntfId, NumberedOnesGoThroughTheirNamesAndComeLast) {
+  const IntfId adjacency(IntfId::Kind::fecId, uint64_t{26} << 56 | 81), group = FecIdIntfId::nexthopGroupIdToIntfId(0);
+  const IntfId tunnel = DynamicTunnelIntfId::tunnelIdToIntfId(9);
+  for (const IntfId intf : {adjacency, group, tunnel}) {
+    EXPECT_TRUE(intf);
+    EXPECT_EQ(IntfId(intf.stringValue()), intf);
+    EXPECT_EQ(FecIdIntfId::isFecIdIntfId(intf), intf != tunnel);
+    EXPECT_LT(IntfId("Vlan1"), intf);
+  }
+  EXPECT_EQ(adjacency.numberOf(IntfId::Kind::fecId), uint64_t{26} << 56 | 81);
+  EXPECT_LT(tunnel, IntfId("DynamicTunnel10"));
+  for (const char* name : {"Fec", "Fec07", "Fec7/1"}) EXPECT_EQ(IntfId(name).stringValue(), name);
+}
+
 TEST(MplsLabel, Range) {
   EXPECT_FALSE(MplsLabel());
   EXPECT_TRUE(MplsLabel(0));

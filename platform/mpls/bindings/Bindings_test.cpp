@@ -90,6 +90,14 @@ TEST(IntfIpToRouterIdMappingTable, PrefersWhatIsKnownOfTheInterface) {
   table->fibViaToIdIs({.nextHop = address, .intf = via.intf}, {.lblSpaceValue = 2});
   EXPECT_EQ(table->routerIdFromVia(via).lblSpaceValue, 2);
   EXPECT_EQ(table->routerIdFromVia({.nextHop = address}).lblSpaceValue, 1);
+
+  // A tunnel, on either side, stands for any interface.
+  const Zonet::IntfId tunnel = Zonet::DynamicTunnelIntfId::tunnelIdToIntfId(9);
+  EXPECT_EQ(table->routerIdFromVia({.nextHop = address, .intf = tunnel}).lblSpaceValue, 2);
+  table->fibViaToIdIs({.nextHop = address, .intf = tunnel}, {.lblSpaceValue = 3});
+  EXPECT_EQ(table->routerIdFromVia({.nextHop = address}).lblSpaceValue, 3);
+  EXPECT_EQ(table->routerIdFromVia(via).lblSpaceValue, 2);
+  EXPECT_FALSE(table->routerIdFromVia({.nextHop = Zonet::IpGenAddr("10.0.1.3"), .intf = tunnel}));
 }
 
 }  // namespace

@@ -1,0 +1,90 @@
+#pragma once
+#include <array>
+
+#include "platform/fib/FecId.h"
+#include "platform/kiv/value/SmallArray.h"
+#include "platform/memtab/Table.h"
+#include "platform/mpls/types/FibVia.h"
+#include "platform/zonet/MplsLabel.h"
+
+// The adjacencies of the FIB: where packets leave. Many routes (platform/fib/RouteStatus.h) share one, and name it by
+// its FecId; when a link fails, the FIB rewrites the adjacency and the routes stand as they are. An adjacency may be
+// published before the routes that name it, or after.
+//
+// The FIB publishes them either all in one table, or in one for each address family. Readers take an `Adjacencies`,
+// and need not know which.
+namespace Memtab::Fib {
+
+// A next hop of an adjacency.
+struct Via {
+  static constexpr uint32_t kFibViaFlag = 2;
+
+  Zonet::IpGenAddr hop;
+  Zonet::IntfId intf;
+  Zonet::MplsLabel mplsLabel;  // what the FIB pushes on the way; as a rule none
+  uint32_t flags = 0;
+  KIV_FIELDS(Memtab::Fib::Via, hop, intf, mplsLabel, flags)
+
+  // As label routes know it.
+  Mpls::FibVia fibVia() const { return {.nextHop = hop, .intf = intf, .flag = (flags & kFibViaFlag) != 0}; }
+};
+
+// An adjacency.
+struct Fec {
+  static constexpr uint32_t kNoNexthopGroup = 0xffffffff;
+
+  FecId fecId;
+  Kiv::SmallArray<Via, 1> via;       // at most 600
+  uint32_t backupViaStart = 0;       // the vias from here on take over when all others fail; 0: there are none
+  uint32_t nhgId = kNoNexthopGroup;  // the next-hop group that it stands for
+  bool ucmpEligible = false;  // its vias may share the traffic unequally; only the table of both families says so
+  KIV_FIELDS(Memtab::Fib::Fec, fecId, via, backupViaStart, nhgId, ucmpEligible)
+
+  const FecId& key() const { return fecId; }
+  // So many of the first vias are no backups.
+  uint32_t primaryVias() const { return backupViaStart && backupViaStart < via.size() ? backupViaStart : via.size(); }
+};
+
+class AdjacencyTable : public Kiv::Entity {
+  KIV_TABLE(Fec, fec)
+};
+
+// Those of IPv4.
+class ForwardingStatus final : public AdjacencyTable {};
+
+}  // namespace Memtab::Fib
+
+namespace Memtab::Fib6 {
+using Fib::Fec, Fib::Via;
+class ForwardingStatus final : public Fib::AdjacencyTable {};
+}  // namespace Memtab::Fib6
+
+namespace Memtab::FibGen {
+using Fib::Fec, Fib::Via;
+// Those of both families.
+class ForwardingStatus final : public Fib::AdjacencyTable {};
+}  // namespace Memtab::FibGen
+
+namespace Memtab::Fib {
+
+// The adjacencies, whichever tables they are in. Those that the FIB doesn't fill are null.
+//
+//   for (const auto& table : adjacencies_.tables())
+//     watch<AdjacencyTable::fecAttr>(table, [this](const FecId& id) { handleAdjacency(id); });
+struct Adjacencies {
+  Kiv::Ptr<const FibGen::ForwardingStatus> forwardingGenStatus;
+  Kiv::Ptr<const ForwardingStatus> forwardingStatus;
+  Kiv::Ptr<const Fib6::ForwardingStatus> forwarding6Status;
+
+  std::array<Kiv::Ptr<const AdjacencyTable>, 3> tables() const {
+    return {forwardingGenStatus, forwardingStatus, forwarding6Status};
+  }
+  // Null when there is none; valid until the FIB next changes.
+  const Fec* find(FecId id) const;
+  // The same for a route of this family: one of IPv6 may use an adjacency of IPv4, but not the other way round.
+  const Fec* findForRoute(Zonet::AddressFamily af, FecId id) const;
+
+  bool operator==(const Adjacencies&) const = default;
+};
+
+}  // namespace Memtab::Fib
