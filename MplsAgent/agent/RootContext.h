@@ -25,6 +25,7 @@
 #include "platform/status/SrTePolicyStatus.h"
 #include "platform/status/Unread.h"
 #include "platform/tunnel/IgpTunnelTable.h"
+#include "platform/tunnel/TiLfaTunnelTable.h"
 #include "platform/tunnel/TunnelTableMounter.h"
 #include "platform/zok/IoctlDrv.h"
 #include "platform/zok/TaskScheduler.h"

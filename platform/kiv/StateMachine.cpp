@@ -1,5 +1,6 @@
 #include "platform/kiv/StateMachine.h"
 
+#include "platform/kiv/Crash.h"
 #include "platform/lumo/Assert.h"
 
 namespace Kiv {
@@ -33,6 +34,8 @@ void StateMachine::onZeroReferences() {
   if (started_ && !crashing) handleDelete();
   delete this;
 }
+
+bool abandoning() { return crashing; }
 
 void abandon(Ptr<Lumo::Object> object) {
   crashing = true;

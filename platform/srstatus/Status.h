@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/memtab/Table.h"
 #include "platform/srstatus/Entries.h"
+#include "platform/srstatus/RepairEntries.h"
 
 // What an IGP says of segment routing in shared memory, at "segmentrouting/<igp>/<instance>", for both address
 // families: the prefix segments of the network, the routes to them, and the SRGB of every router. The rest is in the
@@ -13,6 +14,10 @@ class Status final : public Kiv::Entity {
   KIV_TABLE(GlobalBlock, globalBlock)
   KIV_TABLE(SrRoute, srRoute)
   KIV_TABLE(SrRouteForPfxAlgo, srRouteForPfxAlgo)
+  // The adjacency segments of all routers.
+  KIV_TABLE(AdjacencySegment, v4AdjSegment)
+  KIV_TABLE(AdjacencySegment, v6AdjSegment)
+  KIV_TABLE(FlexAlgoConstraint, flexAlgoConstraint)
 
  public:
   // The route of either table, as algorithm 0 or another.

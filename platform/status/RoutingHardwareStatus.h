@@ -9,6 +9,14 @@ class Status final : public Kiv::Entity {
   KIV_VALUE(bool, lfibOptimizationSupported)
   // Tunnels name such an adjacency by a converted id: see Memtab::Fib::FecId::convertFecIdForUseByTunnel.
   KIV_VALUE(bool, tunnelFecIdConversion)
+  // How many labels it can put on a packet at once: its maximum SID depth, MSD.
+  KIV_VALUE(uint8_t, nexthopGroupMplsLabelStackSize)
+
+ public:
+  // The two other values say that the hardware has not published it yet.
+  bool labelStackSizeKnown() const {
+    return nexthopGroupMplsLabelStackSize() != 0 && nexthopGroupMplsLabelStackSize() != 13;
+  }
 };
 
 }  // namespace Routing::Hardware

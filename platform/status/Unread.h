@@ -4,14 +4,6 @@
 // Entities that agents share but whose contents nobody here reads or writes: that they exist is all there is to know.
 // One that gets a reader or a writer gets its attributes, and a header of its own.
 
-// Path requests, their answers, and what the topology allows.
-namespace Cspf {
-class Client final : public Kiv::Entity {};
-class Config final : public Kiv::Entity {};
-class MicroloopValidationConfig final : public Kiv::Entity {};
-class Status final : public Kiv::Entity {};
-}  // namespace Cspf
-
 namespace Evpn {
 class MplsConfig final : public Kiv::Entity {};
 }  // namespace Evpn
@@ -50,10 +42,6 @@ class RouteStatus final : public Kiv::Entity {};
 namespace Routing::Multicast {
 class MvpnIntfStatus final : public Kiv::Entity {};
 }  // namespace Routing::Multicast
-
-namespace Routing::Topology {
-class ExportPath final : public Kiv::Entity {};
-}  // namespace Routing::Topology
 
 namespace Tunnel::Static {
 class Config final : public Kiv::Entity {};

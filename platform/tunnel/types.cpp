@@ -1,5 +1,6 @@
 #include "platform/kiv/TypeRegistry.h"
 #include "platform/tunnel/IgpTunnelTable.h"
+#include "platform/tunnel/TiLfaTunnelTable.h"
 #include "platform/tunnel/TunnelTableMounter.h"
 
 KIV_TYPE(Tunnel::TunnelTable::FlexAlgoTunnelTable)

@@ -32,6 +32,8 @@ class Config final : public Kiv::Entity {
   KIV_VALUE(bool, mplsLookupFallbackIp)
   KIV_VALUE(bool, entropyLabelPop)
   KIV_VALUE(uint32_t, mplsLookupLabelCount)
+  // Repair paths leave room for one more label beneath theirs.
+  KIV_VALUE(bool, reserveServiceLabel)
   // Where the hardware allows it, the tunnels and the label routes of segment routing point to adjacencies of the FIB
   // instead of listing their vias.
   KIV_VALUE(bool, optimizeSrTunnels, true)

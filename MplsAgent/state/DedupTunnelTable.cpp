@@ -1,0 +1,102 @@
+#include "MplsAgent/state/DedupTunnelTable.h"
+
+#include "platform/kiv/value/Text.h"
+#include "platform/trace/Trace.h"
+
+TRACE_MODULE("TiLfaDedupTunnelTable");
+
+namespace MplsAgent::TiLfa {
+
+using Tunnel::TunnelTable::TunnelId;
+using Tunnel::TunnelTable::TunnelType;
+using Zonet::MplsLabel;
+using Zonet::MplsLabelAction;
+
+DedupTunnelTable::DedupTunnelTable(Kiv::Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable)
+    : tunnelTable_(std::move(tunnelTable)), dedupTable_([this](const DedupTunnel& tunnel) { handleRemove(tunnel); }) {
+  for (const auto& entry : tunnelTable_->entry()) handleLeftover(entry.tunnelId);
+  TRACE_DECISION("Delete all tunnels from the TI-LFA tunnel table");
+  tunnelTable_->entryDelAll();
+}
+
+void DedupTunnelTable::handleLeftover(TunnelId tunnelId) {
+  if (tunnelId.tunnelType() == TunnelType::tiLfaTunnel_) idAllocator_.skipPast(static_cast<uint32_t>(tunnelId.index()));
+}
+
+Kiv::Ptr<const DedupTunnel> DedupTunnelTable::dedup(const TiLfaTunnelTableEntry& entry) {
+  const TiLfaTunnelTableEntry identity{
+      .via = entry.via, .backupVia = entry.backupVia, .hasBackupVia = entry.hasBackupVia};
+  const auto allocate = [&] {
+    return Lumo::make<DedupTunnel>(identity,
+                                   TunnelId::convertToTunnelValue(TunnelType::tiLfaTunnel_, idAllocator_.getNumber()));
+  };
+  return dedupTable_.findOrDedup(identity, allocate,
+                                 [&](const DedupTunnel& tunnel) { handleInsert(entry, tunnel.tunnelId()); });
+}
+
+void DedupTunnelTable::handleInsert(TiLfaTunnelTableEntry entry, TunnelId tunnelId) {
+  TRACE_DECISION("Adding tunnel {} into the TI-LFA tunnel table", tunnelId);
+  entry.tunnelId = tunnelId;
+  tunnelTable_->entryIs(std::move(entry));
+}
+
+void DedupTunnelTable::handleRemove(const DedupTunnel& tunnel) {
+  idAllocator_.releaseNumber(static_cast<uint32_t>(tunnel.tunnelId().index()));
+  TRACE_DECISION("Removing tunnel {} from the TI-LFA tunnel table", tunnel.tunnelId());
+  tunnelTable_->entryDel(tunnel.tunnelId());
+}
+
+namespace {
+
+constexpr MplsLabel kImplicitNull = MplsLabel::implicitNull;
+
+// What the backup via puts on when the route has popped its label. Nothing when that is too much.
+std::optional<Zonet::BoundedMplsLabelStack> getBypassLabelStack(const RepairVia& repairVia, MplsLabel qNodeLabel) {
+  Zonet::BoundedMplsLabelStack stack = repairVia.labelStack;
+  if (qNodeLabel != kImplicitNull && stack.size() == 1 && stack.top() == kImplicitNull)
+    stack.topIs(qNodeLabel);
+  else if (!stack.prepend(qNodeLabel))
+    return std::nullopt;
+  return stack;
+}
+
+TiLfaTunnelTableEntry buildTiLfaTunnelTableEntry(const Mpls::Via& primary, MplsLabel primaryLabel,
+                                                 const RepairVia& repairVia,
+                                                 const Zonet::DynamicMplsLabelStack& backupLabels) {
+  return {.via = {.nextHop = primary.nextHop,
+                  .fibViaFlag = primary.fibViaFlag,
+                  .intf = primary.intf,
+                  .labelOperation = {.action = MplsLabelAction::push, .labelStack = {primaryLabel}}},
+          .backupVia = {.nextHop = repairVia.nexthopIp,
+                        .intf = repairVia.nexthopIntf,
+                        .labelOperation = {.action = MplsLabelAction::push, .labelStack = backupLabels}},
+          .hasBackupVia = true,
+          .seqNo = 1};
+}
+
+}  // namespace
+
+Backup computeBackup(DedupTunnelTable& tunnels, const Mpls::Via& primary, const RepairVia& repairVia,
+                     MplsLabel qNodeLabel) {
+  const MplsLabel primaryHopLabel = primary.labelStack.top();
+  TRACE_HANDLER("primaryHopLabel: {} qNodeLabel: {}", primaryHopLabel, qNodeLabel);
+  Backup backup;
+  if (qNodeLabel == primaryHopLabel) {
+    backup = {tunnels.dedup(buildTiLfaTunnelTableEntry(primary, kImplicitNull, repairVia, repairVia.labelStack)),
+              primary};
+  } else if (const auto labels = getBypassLabelStack(repairVia, qNodeLabel)) {
+    backup = {tunnels.dedup(buildTiLfaTunnelTableEntry(primary, primaryHopLabel, repairVia, *labels)),
+              {.nextHop = primary.nextHop,
+               .labelAction = MplsLabelAction::pop,
+               .labelStack = {kImplicitNull},
+               .payloadType = primary.payloadType,
+               .code = primary.code}};
+  } else {
+    TRACE_DECISION("No room for label {} beneath {}", qNodeLabel, repairVia.labelStack);
+    return {};
+  }
+  backup.bypassVia.intf = Zonet::DynamicTunnelIntfId::tunnelIdToIntfId(backup.tunnel->tunnelId().value);
+  return backup;
+}
+
+}  // namespace MplsAgent::TiLfa

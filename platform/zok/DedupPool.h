@@ -1,0 +1,76 @@
+#pragma once
+#include "platform/kiv/Collection.h"
+#include "platform/kiv/Crash.h"
+#include "platform/lumo/Ptr.h"
+
+namespace Zok {
+
+template <class Handle>
+class DedupPool;
+
+// Something that exists once however many want it, and for as long as one of them holds it. `Handle` derives from this.
+template <class Handle, class Content>
+class DedupHandle : public Lumo::Object {
+ public:
+  const Content& content() const { return content_; }
+
+ protected:
+  explicit DedupHandle(Content content) : content_(std::move(content)) {}
+
+ private:
+  friend DedupPool<Handle>;
+  void onZeroReferences() final {
+    if (pool_) pool_->remove(static_cast<const Handle&>(*this));
+    delete this;
+  }
+
+  const Content content_;
+  DedupPool<Handle>* pool_ = nullptr;  // null once the pool has let go of it
+};
+
+// One handle for each content. The pool's owner publishes what a handle stands for when it makes the handle, and
+// withdraws it in handleRemove(), which runs inside the release of the last reference.
+//
+// Handles may outlive the pool, and then withdraw nothing: what they stood for may be a successor's by then. Nor do
+// they in a crash.
+template <class Handle>
+class DedupPool {
+ public:
+  explicit DedupPool(std::function<void(const Handle&)> handleRemove) : handleRemove_(std::move(handleRemove)) {}
+  DedupPool(const DedupPool&) = delete;
+  DedupPool& operator=(const DedupPool&) = delete;
+  ~DedupPool() { disownAll(); }
+
+  // The handle of this content. When there is none, allocate() makes it, and handleInsert(handle) follows.
+  Lumo::Ptr<const Handle> findOrDedup(const auto& content, auto allocate, auto handleInsert) {
+    if (const Member* member = members_.find(content)) return Lumo::Ptr<const Handle>(member->handle);
+    const Lumo::Ptr<Handle> handle = allocate();
+    handle->pool_ = this;
+    members_.insert({handle.get()});
+    handleInsert(*handle);
+    return handle;
+  }
+  // Forgets the handles as its end does.
+  void disownAll() {
+    members_.forEach([](const Member& member) { member.handle->pool_ = nullptr; });
+    members_.clear();
+  }
+
+ private:
+  template <class, class>
+  friend class DedupHandle;
+  struct Member {
+    Handle* handle;
+    const auto& key() const { return handle->content(); }
+  };
+
+  void remove(const Handle& handle) {
+    members_.take(handle.content());
+    if (!Kiv::abandoning()) handleRemove_(handle);
+  }
+
+  const std::function<void(const Handle&)> handleRemove_;
+  Kiv::Collection<Member> members_;
+};
+
+}  // namespace Zok
