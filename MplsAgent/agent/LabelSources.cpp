@@ -1,14 +1,5 @@
 #include "MplsAgent/agent/LabelSources.h"
 
-#include <optional>
-
-#include "MplsAgent/fec/EntropyLabelSm.h"
-#include "MplsAgent/fec/FecConfigSm.h"
-#include "MplsAgent/fec/FecForwardingInfoSm.h"
-#include "MplsAgent/lfibgen/LfibGenSm.h"
-#include "MplsAgent/sources/LdpLfibGenConfigSm.h"
-#include "MplsAgent/sources/LdpLfibNexthopSmManager.h"
-#include "MplsAgent/sources/LdpMplsLibSmManager.h"
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
@@ -17,73 +8,35 @@ namespace {
 TRACE_MODULE("Mpls");
 
 using Source = Mpls::LFib::Source;
+using Origin = LfibGenTraits::Origin;
+using Restart = LfibGenTraits::Restart;
 
-// A source whose LFIB is made from label bindings: the protocol, by its own source, that gives out the incoming labels,
-// and the one whose peers give the outgoing ones.
-struct Bindings {
-  Source local, peer;
-};
-std::optional<Bindings> bindingsOf(Source source) {
-  switch (source) {
-    case Source::ldp:
-    case Source::bgpLu:
-    case Source::bgpLinkState:
-      return {{source, source}};
-    case Source::bgpLuToLdp:
-      return {{Source::bgpLu, Source::ldp}};
-    case Source::ldpToBgpLu:
-      return {{Source::ldp, Source::bgpLu}};
-    default:
-      return {};
-  }
-}
-
-// The others have no LFIB of their own, or one for each routing protocol that hands out adjacency segments.
-bool hasInstance(Source source) {
-  switch (source) {
-    case Source::isisSrV4Adjacency:
-    case Source::isisSrV6Adjacency:
-    case Source::ospfSrV4Adjacency:
-    case Source::srTePolicy:
-    case Source::srP2mp:
-    case Source::unused33:
-      return false;
-    default:
-      return true;
+// Calls f(row) for the sources that have an instance while they are on, in the order of their numbers.
+template <class F>
+void forEachWithInstance(F f) {
+  for (unsigned number = 1; number <= static_cast<unsigned>(Source::debug); ++number) {
+    const LfibGenTraits& traits = lfibGenTraits(Mpls::LFib::SourceInstance(number));
+    if (traits.origin == Origin::given || traits.origin == Origin::bindings) f(traits);
   }
 }
 
 }  // namespace
 
 bool lfibSourceEnabled(Source source, const ProtocolStatus& protocols) {
-  switch (source) {
-    case Source::ribInjection:
-    case Source::staticMpls:
-    case Source::staticMulticast:
-    case Source::vrfLabel:
-    case Source::unused5:
-    case Source::bgpL2Evpn:
-    case Source::bgpL3Vpn:
-    case Source::rsvp:
-    case Source::rsvpAlternate:
-    case Source::pseudowire:
-    case Source::mldp:
-    case Source::debug:
+  const LfibGenTraits& traits = lfibGenTraits(source);
+  switch (traits.origin) {
+    case Origin::nobody:
+      break;
+    case Origin::given:
       return true;
-    case Source::ldp:
-    case Source::bgpLuToLdp:
-    case Source::ldpToBgpLu:
-      return protocols.mplsEnabled && protocols.ldpEnabled;
-    case Source::bgpLu:
-      return protocols.mplsEnabled;
-    case Source::bgpLinkState:
-      return protocols.mplsEnabled && protocols.bgpEnabled && toggleBgpLsProducerBgpEpeEnabled();
-    case Source::srTePolicy:
-    case Source::srP2mp:
+    case Origin::srTe:
       return protocols.mplsEnabled && protocols.srTeEnabled;
-    default:
-      return false;
+    case Origin::adjacencies:
+      return protocols.isOn(traits.local);
+    case Origin::bindings:
+      return protocols.isOn(traits.local) && protocols.isOn(traits.peer);
   }
+  return false;
 }
 
 LabelSources::LabelSources(Kiv::Ptr<const RootContext> context, Kiv::Ptr<MplsGrState> grState)
@@ -93,22 +46,26 @@ LabelSources::LabelSources(Kiv::Ptr<const RootContext> context, Kiv::Ptr<MplsGrS
                           {Source::bgpL3Vpn, ctx_->bgpL3VpnLfib},     {Source::rsvp, ctx_->rsvpLfib},
                           {Source::rsvpAlternate, ctx_->rsvpAltLfib}, {Source::mldp, ctx_->mldpLfib},
                           {Source::pseudowire, ctx_->pwLfibInput}},
-      lfibNumbers_{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib, ctx_->evpnEthernetSegmentFilterLfib} {}
+      lfibNumbers_{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib, ctx_->evpnEthernetSegmentFilterLfib},
+      labelProtocols_(ctx_) {}
 
-// A source that leads from one protocol to another has a higher number than theirs, and finds their bundles in place.
+// The tables of a protocol come before the first source that reads them, and go after the last.
 void LabelSources::lfibGenSourceSetup(const ProtocolStatus& protocols) {
   TRACE_HANDLER();
-  for (unsigned number = 1; number <= static_cast<unsigned>(Source::debug); ++number) {
-    const Source source = Mpls::LFib::SourceInstance(number);
-    if (!hasInstance(source)) continue;
-    if (lfibSourceEnabled(source, protocols)) {
-      TRACE_DECISION("create lfibColl entry: {}", source);
-      if (!ctx_->status->lfibCollHas(source)) switchOn(source);
-    } else {
-      TRACE_DECISION("remove lfibColl entry: {}", source);
-      switchOff(source);
-    }
-  }
+  forEachWithInstance([&](const LfibGenTraits& traits) {
+    if (lfibSourceEnabled(traits.source, protocols)) return;
+    TRACE_DECISION("remove lfibColl entry: {}", traits.source);
+    switchOff(traits.source);
+  });
+  labelProtocols_.lfibGenSmSetup(protocols);
+  forEachWithInstance([&](const LfibGenTraits& traits) {
+    if (!lfibSourceEnabled(traits.source, protocols)) return;
+    TRACE_DECISION("create lfibColl entry: {}", traits.source);
+    if (traits.origin == Origin::bindings)
+      updateBundle(traits, protocols);
+    else if (!ctx_->status->lfibCollHas(traits.source))
+      switchOn(traits.source);
+  });
   handleSrTePolicyLfib(protocols);
 }
 
@@ -118,8 +75,7 @@ void LabelSources::switchOn(Source source) {
   const auto other = lfibsOfOtherAgents_.find(source);
   ctx_->status->lfibMemtabInput()->lfibIs(source,
                                           other == lfibsOfOtherAgents_.end() ? instance->memtabLfib() : other->second);
-  if (source == Source::bgpL3Vpn) grState_->lfibProducerGrCollIs(source);
-  if (bindingsOf(source)) lfibGenSourceSetupAlt(source);
+  if (lfibGenTraits(source).restart == Restart::lfib) grState_->lfibProducerGrCollIs(source);
 }
 
 // What the agent published for the source goes as well, even when an earlier run did it, which crashed. The machines
@@ -128,61 +84,42 @@ void LabelSources::switchOff(Source source) {
   if (const auto instance = ctx_->status->lfibCollDel(source)) {
     ctx_->status->lfibMemtabInput()->lfibDel(source);
     if (const auto bundle = lfibGenSourceColl_->lfibGenDel(source)) bundle->machines.end();
+    inputs_.erase(source);
     lfibNumbers_.handleLfibEnd(source, instance->memtabLfib());
   }
   ctx_->mplsApiStatus->extraForwardingInfoDel(source);
   grState_->libProducerGrCollDel(source);
-  if (source == Source::ldp) {
-    ctx_->ldpTunnelTable->entryDelAll();
+  const LfibGenTraits& traits = lfibGenTraits(source);
+  if (traits.tunnels == LfibGenTraits::Tunnels::ldp) ctx_->ldpTunnelTable->entryDelAll();
+  if (traits.nextHops == LfibGenTraits::NextHops::resolvers) {
     ctx_->ldpNexthopConfig->vrfDelAll();
     ctx_->ldpLdpOverRsvpNexthopConfig->vrfDelAll();
   }
 }
 
-// What a source is made of: its inputs, then its machines. They follow the way of a FEC, from what finds its next hops
-// to what makes its route; last comes what brings in the label bindings, and sets all of it going.
-void LabelSources::lfibGenSourceSetupAlt(Source source) {
-  TRACE_HANDLER(source);
+void LabelSources::updateBundle(const LfibGenTraits& traits, const ProtocolStatus& protocols) {
+  const Source source = traits.source;
+  LfibGenInputs inputs{labelProtocols_.tables(traits.local, protocols), labelProtocols_.tables(traits.peer, protocols)};
+  // The machines follow this one from table to table, so it is not among what they are built on.
+  const auto intfIpToId = std::exchange(inputs.peer.bindings.intfIpToId, nullptr);
+  inputs.local.bindings.intfIpToId = nullptr;
+
+  if (inputs_.contains(source) && inputs_.at(source) != inputs) switchOff(source);
+  const bool isNew = inputs_.try_emplace(source, inputs).second;
+  if (isNew) switchOn(source);
   const auto bundle = lfibGenSourceColl_->lfibGenIs(source);
-  const auto& config = bundle->lfibGenConfig();
-  const auto& fecConfigMap = bundle->fecConfigMap();
-  labelBindingSetup(source, *config);
-  const auto forwardingInfo = ctx_->mplsApiStatus->extraForwardingInfoIs(source);
-  if (source != Source::ldp) return;
-
-  const auto grState = grState_->libProducerGrCollIs(source);
-  grState->tunnelProducerIs(true);
-  const NexthopResolver ldp{ctx_->ldpNexthopConfig, ctx_->ldpNexthopStatus, ctx_->nexthopResolverForwardingStatus};
-  const NexthopResolver ldpOverRsvp{ctx_->ldpLdpOverRsvpNexthopConfig, ctx_->ldpLdpOverRsvpNexthopStatus,
-                                    ctx_->ldpOverRsvpNexthopResolverForwardingStatus};
-
-  Kiv::Machines& machines = bundle->machines;
-  machines.run<LdpLfibNexthopSmManager>(fecConfigMap, grState, ldp, ldpOverRsvp, ctx_->scheduler);
-  machines.run<FecForwardingInfoSm>(fecConfigMap, forwardingInfo, ctx_->scheduler);
-  machines.run<EntropyLabelSm>(fecConfigMap, config->peerLabelBindingTable(), forwardingInfo);
-  machines.run<FecConfigSm>(config, fecConfigMap, ctx_->mplsRoutingInfo, ctx_->scheduler);
-  machines.run<LfibGenSm>(config, fecConfigMap, forwardingInfo, ctx_->routingHwStatus, ctx_->scheduler,
-                          Mpls::lfibWriterFactory(ctx_->status->lfibColl(source)->memtabLfib()),
-                          fecTunnelsFactory(source, *config, ctx_->ldpTunnelTable, ctx_->scheduler), grState);
-  machines.run<LdpLfibGenConfigSm>(ctx_->ldpStatusColl, config);
-  TRACE_DECISION("Set up LDP LIB SM");
-  machines.run<LdpMplsLibSmManager>(ctx_->ldpStatusColl, config, ctx_->ldpCommonLibLabelBindingTable, ctx_->scheduler);
+  if (intfIpToId) bundle->lfibGenConfig()->intfIpToIdIs(intfIpToId);
+  if (isNew)
+    lfibGenSourceSetupAlt(*bundle, *ctx_, inputs, ctx_->status->lfibColl(source)->memtabLfib(), libProducerFor(traits));
 }
 
-// A source that leads from one protocol to another uses the tables that belong to theirs.
-void LabelSources::labelBindingSetup(Source source, LfibGenConfig& config) const {
-  const Bindings bindings = *bindingsOf(source);
-  if (bindings.local == source) {
-    config.localLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTable>());
-    config.peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
-    config.intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
-  } else {
-    const LfibGenConfig& local = *lfibGenSourceColl_->lfibGen(bindings.local)->lfibGenConfig();
-    const LfibGenConfig& peer = *lfibGenSourceColl_->lfibGen(bindings.peer)->lfibGenConfig();
-    config.localLabelBindingTableIs(local.localLabelBindingTable());
-    config.peerLabelBindingTableIs(peer.peerLabelBindingTable());
-    config.intfIpToIdIs(peer.intfIpToId());
-  }
+// Null for a source that no graceful restart waits for.
+Kiv::Ptr<Mpls::LibProducerGrState> LabelSources::libProducerFor(const LfibGenTraits& traits) {
+  if (traits.restart != Restart::bindings && !(traits.restart == Restart::segments && toggleSrGrSSOToggleEnabled()))
+    return nullptr;
+  auto producer = grState_->libProducerGrCollIs(traits.source);
+  producer->tunnelProducerIs(traits.tunnels != LfibGenTraits::Tunnels::none);
+  return producer;
 }
 
 void LabelSources::handleSrTePolicyLfib(const ProtocolStatus& protocols) {

@@ -14,7 +14,7 @@ namespace MplsAgent {
 // are on, and LabelSources brings the sources in line. From there the machines of each source, and those that
 // handleInitialized() has set up once for all, work by themselves: each watches what the one before it writes. Whoever
 // looks for what runs, and in which order it was set up, finds all of it in two lists: handleInitialized() here, and
-// lfibGenSourceSetupAlt() of LabelSources.
+// lfibGenSourceSetupAlt() for each label source.
 class MplsAgentRoot final : public Kiv::StateMachine {
  public:
   // ssoGracefulRestart: this start follows a switchover, and others forward by what an earlier run has published.

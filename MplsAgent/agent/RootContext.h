@@ -36,6 +36,8 @@ namespace MplsAgent {
 inline bool toggleFibGenMountPathEnabled() { return Kiv::getToggleState("FibGenMountPath", "RoutingLib.json"); }
 // BGP hands out labels for its links.
 inline bool toggleBgpLsProducerBgpEpeEnabled() { return Kiv::getToggleState("BgpLsProducerBgpEpe", "RoutingLib.json"); }
+// A graceful restart waits for the label sources of IS-IS too.
+inline bool toggleSrGrSSOToggleEnabled() { return Kiv::getToggleState("SrGrSSOToggle", "Tunnel.json"); }
 
 // All that the agent works with: what it shares with other agents, and what the host gives it. Machines take from here
 // what their constructors name.

@@ -1,5 +1,6 @@
 #include "MplsAgent/lfibgen/FecRoutes.h"
 
+#include "MplsAgent/state/LfibGenTraits.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/trace/Trace.h"
 #include "platform/tunnel/TunnelId.h"
@@ -19,7 +20,7 @@ static constexpr uint8_t kViaCode = 2;  // as the hardware agents know the vias 
 static constexpr Tunnel::TunnelTable::TunnelType kExplicitNullTunnel{16};
 
 static bool needsExplicitNull(Source source, const Mpls::FwdEqvClass& fec, Zonet::IntfId intf) {
-  if (source != Source::isisSrV6Prefix || fec.fecType() != Mpls::FecType::prefix ||
+  if (!lfibGenTraits(source).explicitNull || fec.fecType() != Mpls::FecType::prefix ||
       fec.prefix().af() != Zonet::AddressFamily::ipv6)
     return false;
   const Tunnel::TunnelTable::TunnelId tunnel{Zonet::DynamicTunnelIntfId::tunnelId(intf)};
@@ -103,7 +104,7 @@ Mpls::ViaSet computeOptimizedTunnelVia(const FecConfig& fecConfig, const Mpls::V
 
 // The writer of BGP keeps one such via for each address family.
 static Mpls::LfibIpLookupVia ipLookupVia(Source source, const Mpls::FwdEqvClass& fec) {
-  if (source != Source::bgpLu)
+  if (lfibGenTraits(source).writer != LfibGenTraits::Writer::bgpLu)
     return {{.viaType = Mpls::LfibViaType::ipLookup}, L3::DEFAULT_NS, Mpls::PayloadType::automatic};
   const bool ipv4 = fec.prefix().af() == Zonet::AddressFamily::ipv4;
   return {{.viaType = Mpls::LfibViaType::reservedIpLookup},

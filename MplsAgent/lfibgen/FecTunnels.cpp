@@ -11,7 +11,7 @@ TRACE_MODULE("LfibGenSm");
 static constexpr Kiv::Seconds kCleanupDelay = 60;
 
 FecTunnels::FecTunnels(Source source, Output prefix, Output flexAlgo, const Kiv::Ptr<Zok::TaskScheduler>& scheduler)
-    : source_(source),
+    : kind_(lfibGenTraits(source).tunnels),
       prefix_(std::move(prefix)),
       flexAlgo_(std::move(flexAlgo)),
       cleanupTimer_(this, scheduler, "TunnelCleanupTimer", [this] { handleCleanupTimer(); }),
@@ -67,7 +67,7 @@ void FecTunnels::publish(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet,
 TunnelId FecTunnels::newTunnelId(const Fec& fec) const {
   const Output& output = outputFor(fec);
   const TunnelType type = output.table->tableType();
-  const uint64_t index = output.idxAlloc->getIdx() | (source_ == Source::isisSrV6Prefix ? TunnelId::kIpv6 : 0);
+  const uint64_t index = output.idxAlloc->getIdx() | (kind_ == LfibGenTraits::Tunnels::srV6 ? TunnelId::kIpv6 : 0);
   if (fec.fecType() == Mpls::prefixAlgoFec()) return TunnelId::convertToFlexAlgoTunnelValue(type, fec.algoId(), index);
   const TunnelId id = TunnelId::convertToTunnelValue(type, index);
   TRACE_DECISION("Allocating new {} tunnelId:{}", protocol(), id);
@@ -119,8 +119,9 @@ Kiv::Ptr<FecTunnels> fecTunnelsFactory(Source source, const LfibGenConfig& confi
                                        const Kiv::Ptr<LdpTunnelTable>& ldpTunnelTable,
                                        const Kiv::Ptr<Zok::TaskScheduler>& scheduler) {
   using Output = FecTunnels::Output;
-  if (!Mpls::isLfibSourceTunnelProducer(source)) return nullptr;
-  if (source == Source::ldp)
+  const LfibGenTraits::Tunnels kind = lfibGenTraits(source).tunnels;
+  if (kind == LfibGenTraits::Tunnels::none) return nullptr;
+  if (kind == LfibGenTraits::Tunnels::ldp)
     return Kiv::machine<FecTunnels>(source, Output{ldpTunnelTable, Lumo::make<MplsHelper::SrTunnelIdxAllocator>()},
                                     Output(), scheduler);
   return Kiv::machine<FecTunnels>(source, Output{config.srTunnelTable(), config.srTunnelIdxAlloc()},

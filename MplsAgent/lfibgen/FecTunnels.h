@@ -1,7 +1,7 @@
 #pragma once
 #include "MplsAgent/state/FecConfig.h"
 #include "MplsAgent/state/LfibGenConfig.h"
-#include "platform/mpls/types/Source.h"
+#include "MplsAgent/state/LfibGenTraits.h"
 #include "platform/mpls/types/Via.h"
 #include "platform/zok/WalkQueue.h"
 
@@ -48,13 +48,13 @@ class FecTunnels final : public Kiv::StateMachine {
   void handleDelete() override;
   void handleCleanupTimer();
 
-  bool isLdp() const { return source_ == Mpls::LFib::Source::ldp; }
+  bool isLdp() const { return kind_ == LfibGenTraits::Tunnels::ldp; }
   const char* protocol() const { return isLdp() ? "LDP" : "SR"; }
   const Output& outputFor(const Fec& fec) const { return fec.fecType() == Mpls::FecType::prefix ? prefix_ : flexAlgo_; }
-  bool isOurs(const TunnelId& id) const { return id.isIpv6() == (source_ == Mpls::LFib::Source::isisSrV6Prefix); }
+  bool isOurs(const TunnelId& id) const { return id.isIpv6() == (kind_ == LfibGenTraits::Tunnels::srV6); }
   TunnelId newTunnelId(const Fec& fec) const;
 
-  const Mpls::LFib::Source source_;
+  const LfibGenTraits::Tunnels kind_;
   const Output prefix_, flexAlgo_;
   Kiv::Collection<FecTunnel> mplsFecToTunnelId_;
   Zok::TimerTask cleanupTimer_;

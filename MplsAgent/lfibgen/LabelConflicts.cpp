@@ -1,5 +1,6 @@
 #include "MplsAgent/lfibgen/LabelConflicts.h"
 
+#include "MplsAgent/state/LfibGenTraits.h"
 #include "platform/kiv/system/Log.h"
 #include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
@@ -27,48 +28,9 @@ static constexpr Kiv::LogHandle kLabelConflictResolved{
     Kiv::NoActionRequired};
 
 static std::string_view displayName(Mpls::LFib::Source source) {
-  using enum Mpls::LFib::Source;
-  switch (source) {
-    case rsvp:
-    case rsvpAlternate:
-      return "RSVP";
-    case ldp:
-      return "LDP";
-    case mldp:
-      return "Mldp";
-    case isisSrToBgpLu:
-      return "ISIS-SR to BGP LU";
-    case isisSrV4Prefix:
-      return "ISIS-SR IPv4";
-    case isisSrV6Prefix:
-      return "ISIS-SR IPv6";
-    case isisSrToLdp:
-      return "ISIS-SR to LDP";
-    case isisProxySegment:
-      return "ISIS-SR Proxy segment";
-    case ldpToIsisSr:
-      return "LDP to ISIS-SR";
-    case ospfSrV4Prefix:
-      return "Ospf-SR IPv4";
-    case ospfSrToLdp:
-      return "Ospf-SR to LDP";
-    case ospfProxySegment:
-      return "Ospf-SR Proxy segment";
-    case ldpToOspfSr:
-      return "LDP to Ospf-SR";
-    case bgpLu:
-      return "BGP LU";
-    case bgpLuToLdp:
-      return "BGP LU to LDP";
-    case ldpToBgpLu:
-      return "LDP to BGP LU";
-    case bgpLuToIsisSr:
-      return "BGP LU to ISIS-SR";
-    case bgpLinkState:
-      return "BGP Link State";
-    default:
-      Lumo::fatal("Invalid LFIB source for LfibGenSm");
-  }
+  const char* name = lfibGenTraits(source).displayName;
+  if (!name) Lumo::fatal("Invalid LFIB source for LfibGenSm");
+  return name;
 }
 
 LabelConflicts::LabelConflicts(Kiv::StateMachine* owner, Mpls::LFib::Source source,

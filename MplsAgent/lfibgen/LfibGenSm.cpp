@@ -7,7 +7,6 @@ namespace MplsAgent {
 using Mpls::FecLabelSet;
 using Mpls::LabelBindingTable;
 using Mpls::LabelBindingTableColl;
-using Mpls::LFib::Source;
 using Zonet::MplsLabel;
 using Zonet::MplsLabelAction;
 
@@ -17,30 +16,6 @@ namespace {
 
 constexpr Kiv::Seconds kRouteDeletionDelay = 5;
 constexpr Kiv::Seconds kDueTolerance = 0.01;  // so early is on time
-
-// Whether routes of the source may point to an adjacency of the FIB instead of listing their vias.
-bool mayUseExternalFec(Source source) {
-  return source == Source::isisSrV4Prefix || source == Source::isisSrV6Prefix || source == Source::isisProxySegment ||
-         source == Source::ospfSrV4Prefix || source == Source::ospfProxySegment;
-}
-
-// A source that leads from one protocol to another serves those FECs whose bindings say that the latter is behind them.
-struct RequiredFlag {
-  const char* name;
-  bool Mpls::FecLabelSetFlags::*flag;  // null: the source serves all
-};
-RequiredFlag requiredFlag(Source source) {
-  switch (source) {
-    case Source::bgpLuToLdp:
-      return {"fecSrcProtoLdp", &Mpls::FecLabelSetFlags::fecSrcProtoLdp};
-    case Source::ldpToBgpLu:
-      return {"fecSrcProtoBgpLu", &Mpls::FecLabelSetFlags::fecSrcProtoBgpLu};
-    case Source::bgpLuToIsisSr:
-      return {"fecSrcProtoIsisSr", &Mpls::FecLabelSetFlags::fecSrcProtoIsisSr};
-    default:
-      return {};
-  }
-}
 
 }  // namespace
 
@@ -57,6 +32,7 @@ LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<const FecConfigMap> fe
       tunnels_(std::move(tunnels)),
       libGrState_(std::move(libGrState)),
       source_(fecConfigMap_->source()),
+      traits_(lfibGenTraits(source_)),
       deletionTimer_(this, scheduler, "LfibGenRouteDeletion", [this] { handleDueDeletions(); }),
       conflicts_(this, source_, scheduler, [this] { return allDone(); }),
       walks_(this, scheduler, "LfibGenProcessAllFecs"),
@@ -81,7 +57,7 @@ void LfibGenSm::handleInitialized() {
   follow<LfibGenConfig::localLabelBindingTableAttr>(config_, [this](const Ptr<LabelBindingTable>& now, auto&) {
     using Table = LabelBindingTable;
     watch<Table::filteredFecAttr>(now, [this](const Fec& fec) { scheduleRouteReview(fec); });
-    if (requiredFlag(source_).flag)
+    if (traits_.requiredFlag.flag)
       watch<Table::bindingAttr, FecLabelSet::fecLabelSetFlagsAttr>(
           now, [this](const Fec& fec) { scheduleRouteReview(fec); });
     scheduleAllRoutes();
@@ -95,7 +71,7 @@ void LfibGenSm::handleInitialized() {
         now, [this](const Mpls::RouterId& router, const Fec& fec, auto&) { handlePeerLabel(router, fec); });
     scheduleAllRoutes();
   });
-  if (mayUseExternalFec(source_)) {
+  if (traits_.externalFec) {
     watch<Routing::Hardware::Status::lfibOptimizationSupportedAttr>(routingHwStatus_, [this] { scheduleAllRoutes(); });
     watch<LfibGenConfig::enableLfibOptimizationsAttr>(config_, [this] { scheduleAllRoutes(); });
     watch<LfibGenConfig::optimizeMplsTunnelsAttr>(config_, [this] { scheduleAllRoutes(); });
@@ -175,7 +151,7 @@ void LfibGenSm::computeLfibForFec(const Fec& fec) {
 bool LfibGenSm::allowLfibForFec(const Fec& fec) const {
   const Ptr<LabelBindingTable>& local = config_->localLabelBindingTable();
   if (!local || local->filteredFec(fec)) return false;
-  const RequiredFlag required = requiredFlag(source_);
+  const LfibGenTraits::RequiredFlag& required = traits_.requiredFlag;
   if (!required.flag) return true;
   const auto binding = local->binding(fec);
   const bool allowed = binding && binding->fecLabelSetFlags().*required.flag;
@@ -243,7 +219,7 @@ void LfibGenSm::computeLfibForPopAndLookupRoute(const Fec& fec, const InLabels& 
 }
 
 bool LfibGenSm::isExternalFecSupported() const {
-  return mayUseExternalFec(source_) && routingHwStatus_->lfibOptimizationSupported();
+  return traits_.externalFec && routingHwStatus_->lfibOptimizationSupported();
 }
 
 bool LfibGenSm::isUcmpEligibleFec(const FecConfig& fecConfig) const {

@@ -5,6 +5,7 @@
 #include "MplsAgent/lfibgen/OrderedTimeFecColl.h"
 #include "MplsAgent/state/FecConfigMap.h"
 #include "MplsAgent/state/LfibGenConfig.h"
+#include "MplsAgent/state/LfibGenTraits.h"
 #include "platform/mpls/status/ApiStatus.h"
 #include "platform/mpls/status/LibProducerGrState.h"
 #include "platform/mpls/writer/LfibWriter.h"
@@ -23,7 +24,7 @@
 // is reviewed as soon as the label is free.
 //
 // Sources whose paths others may route over also have FecTunnels. Nothing else here knows which protocol it works for,
-// but for what a source is allowed to do (see the top of LfibGenSm.cpp).
+// but for what a source is allowed to do (LfibGenTraits).
 
 namespace MplsAgent {
 using Kiv::Ptr;
@@ -79,6 +80,7 @@ class LfibGenSm final : public Kiv::StateMachine {
   const Ptr<FecTunnels> tunnels_;
   const Ptr<Mpls::LibProducerGrState> libGrState_;
   const Mpls::LFib::Source source_;
+  const LfibGenTraits& traits_;
 
   bool initialized_ = false;
   // Labels that a FEC had since its last review. The LFIB may still hold routes for them.

@@ -9,11 +9,11 @@ using Ldp::LdpStatusColl;
 
 TRACE_MODULE("LdpMplsLibSm");
 
-LdpMplsLibSmManager::LdpMplsLibSmManager(Ptr<const LdpStatusColl> ldpStatusColl, Ptr<const LfibGenConfig> lfibGenConfig,
+LdpMplsLibSmManager::LdpMplsLibSmManager(Ptr<const LdpStatusColl> ldpStatusColl, LabelBindings bindings,
                                          Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable,
                                          Ptr<Zok::TaskScheduler> scheduler)
     : ldpStatusColl_(std::move(ldpStatusColl)),
-      lfibGenConfig_(std::move(lfibGenConfig)),
+      bindings_(std::move(bindings)),
       ldpCommonLibLabelBindingTable_(std::move(ldpCommonLibLabelBindingTable)),
       task_(this, std::move(scheduler), "LdpMplsLibSmManager", [this] { handleLdpGrStatus(); }) {
   const auto reaction = [this](const L3::VrfName& vrfName) { handleLdpGrStatus(vrfName); };
@@ -22,9 +22,9 @@ LdpMplsLibSmManager::LdpMplsLibSmManager(Ptr<const LdpStatusColl> ldpStatusColl,
 }
 
 void LdpMplsLibSmManager::handleInitialized() {
-  LUMO_ASSERT(mplsLocalLabelBindingTable() && "Internal Error");
-  LUMO_ASSERT(mplsPeerLabelBindingTableColl() && "Internal Error");
-  LUMO_ASSERT(intfIpToRouterIdMappingTable() && "Internal Error");
+  LUMO_ASSERT(bindings_.local && "Internal Error");
+  LUMO_ASSERT(bindings_.peers && "Internal Error");
+  LUMO_ASSERT(bindings_.intfIpToId && "Internal Error");
   handleLdpGrStatus();
 }
 
@@ -39,9 +39,9 @@ void LdpMplsLibSmManager::handleLdpGrStatus() {
   const auto grStatus = ldpStatusColl_->grStatus(L3::DEFAULT_NS);
   const Ptr<const Ldp::LdpIdIntfIpMappingTable> mappingTable = grStatus ? grStatus->mappingTable() : nullptr;
   if (mappingTable) {
-    ldpCommonLibConsumerSm_.ensure(ldpCommonLibLabelBindingTable_, mplsLocalLabelBindingTable(),
-                                   mplsPeerLabelBindingTableColl(), task_.taskScheduler());
-    ldpLibSm_.ensure(mappingTable, intfIpToRouterIdMappingTable());
+    ldpCommonLibConsumerSm_.ensure(ldpCommonLibLabelBindingTable_, bindings_.local, bindings_.peers,
+                                   task_.taskScheduler());
+    ldpLibSm_.ensure(mappingTable, bindings_.intfIpToId);
     TRACE_DECISION(" Creating LdpMplsLibSm for VRF {}", L3::DEFAULT_NS);
   } else {
     stopImport();
@@ -51,7 +51,7 @@ void LdpMplsLibSmManager::handleLdpGrStatus() {
 
 void LdpMplsLibSmManager::stopImport() {
   ldpLibSm_.drop();
-  intfIpToRouterIdMappingTable()->intfIpToIdDelAll();
+  bindings_.intfIpToId->intfIpToIdDelAll();
   ldpCommonLibConsumerSm_.drop();
 }
 

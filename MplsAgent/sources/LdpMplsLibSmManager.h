@@ -1,6 +1,6 @@
 #pragma once
 #include "MplsAgent/sources/LdpMplsLibSm.h"
-#include "MplsAgent/state/LfibGenConfig.h"
+#include "MplsAgent/state/LabelBindings.h"
 #include "platform/kiv/Slot.h"
 #include "platform/mpls/commonlib/CommonLibConsumerSm.h"
 #include "platform/zok/TaskScheduler.h"
@@ -8,7 +8,7 @@
 // What a label source takes from its protocol and from next-hop resolvers.
 //
 // For LDP, LdpMplsLibSmManager brings in the label bindings, its own and those of its peers, and the interface
-// addresses of the peers. They arrive in the tables of the source's LfibGenConfig. LdpLfibGenConfigSm adds whether LDP
+// addresses of the peers. They arrive in LDP's LabelBindings. LdpLfibGenConfigSm adds whether LDP
 // uses entropy labels.
 //
 // The bindings decide for which FECs the source has a FecConfig. Each new one wakes LdpLfibNexthopSmManager, which asks
@@ -19,12 +19,11 @@
 namespace MplsAgent {
 using Lumo::Ptr;
 
-// Fills the tables of the label source LDP while LDP says, for the default VRF, where its peers are. Afterwards their
+// Fills the tables of LDP while LDP says, for the default VRF, where its peers are. Afterwards their
 // addresses are forgotten; the bindings stay as they are.
 class LdpMplsLibSmManager final : public Kiv::StateMachine {
  public:
-  // The tables of lfibGenConfig are set, and stay.
-  LdpMplsLibSmManager(Ptr<const Ldp::LdpStatusColl> ldpStatusColl, Ptr<const LfibGenConfig> lfibGenConfig,
+  LdpMplsLibSmManager(Ptr<const Ldp::LdpStatusColl> ldpStatusColl, LabelBindings bindings,
                       Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable,
                       Ptr<Zok::TaskScheduler> scheduler);
 
@@ -35,18 +34,8 @@ class LdpMplsLibSmManager final : public Kiv::StateMachine {
   void handleLdpGrStatus();
   void stopImport();
 
-  const Ptr<Mpls::LabelBindingTable>& mplsLocalLabelBindingTable() const {
-    return lfibGenConfig_->localLabelBindingTable();
-  }
-  const Ptr<Mpls::LabelBindingTableColl>& mplsPeerLabelBindingTableColl() const {
-    return lfibGenConfig_->peerLabelBindingTable();
-  }
-  const Ptr<Mpls::IntfIpToRouterIdMappingTable>& intfIpToRouterIdMappingTable() const {
-    return lfibGenConfig_->intfIpToId();
-  }
-
   const Ptr<const Ldp::LdpStatusColl> ldpStatusColl_;
-  const Ptr<const LfibGenConfig> lfibGenConfig_;
+  const LabelBindings bindings_;
   const Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable_;
 
   Kiv::Slot<CommonLibMemtab::CommonLibConsumerSm, Kiv::Replace::buildFirst,

@@ -18,34 +18,31 @@ const FwdEqvClass kFec("10.0.0.1/32");
 
 struct LdpImport : testing::Test {
   LdpImport() {
-    config->localLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTable>());
-    config->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
-    config->intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
     shared->localLbtLabelIs({kFec, {100}});
     shared->peerLbtLabelIs({{.rtrIdValue = {2, 2, 2, 2}}, kFec, {200}});
     mapping->intfIpToLdpIdIs(kOne, {.lsrId = {1, 1, 1, 1}, .lblSpace = 3});
   }
-  const Mpls::IntfIpToRouterIdMappingTable& routers() const { return *config->intfIpToId(); }
+  const Mpls::IntfIpToRouterIdMappingTable& routers() const { return *bindings.intfIpToId; }
 
   const Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
   const Ptr<Ldp::LdpStatusColl> ldpStatus = Lumo::make<Ldp::LdpStatusColl>();
-  const Ptr<LfibGenConfig> config = Lumo::make<LfibGenConfig>();
+  const LabelBindings bindings = LabelBindings::empty();
   const Ptr<CommonLibMemtab::LabelBindingTable> shared = Lumo::make<CommonLibMemtab::LabelBindingTable>();
   const Ptr<LdpIdIntfIpMappingTable> mapping = Lumo::make<LdpIdIntfIpMappingTable>();
 };
 
 TEST_F(LdpImport, RunsWhileTheDefaultVrfHasAMappingTable) {
-  auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, config, shared, scheduler);
+  auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, bindings, shared, scheduler);
   ldpStatus->grStatusIs("blue")->mappingTableIs(mapping);
   const auto grStatus = ldpStatus->grStatusIs(L3::DEFAULT_NS);
   scheduler->runUntilIdle();
-  EXPECT_EQ(config->localLabelBindingTable()->bindings(), 0u);
+  EXPECT_EQ(bindings.local->bindings(), 0u);
   EXPECT_EQ(routers().intfIpToIds(), 0u);
 
   grStatus->mappingTableIs(mapping);
   scheduler->runUntilIdle();
-  EXPECT_TRUE(config->localLabelBindingTable()->bindingHas(kFec));
-  EXPECT_TRUE(config->peerLabelBindingTable()->bindingTableHas({.rtrIdValue = {2, 2, 2, 2}}));
+  EXPECT_TRUE(bindings.local->bindingHas(kFec));
+  EXPECT_TRUE(bindings.peers->bindingTableHas({.rtrIdValue = {2, 2, 2, 2}}));
   EXPECT_EQ(routers().intfIpToId(kOne), (RouterId{.rtrIdValue = {1, 1, 1, 1}, .lblSpaceValue = 3}));
   mapping->intfIpToLdpIdIs(kOne, {.lsrId = {2, 2, 2, 2}});
   EXPECT_EQ(routers().intfIpToId(kOne), (RouterId{.rtrIdValue = {2, 2, 2, 2}}));
@@ -58,11 +55,11 @@ TEST_F(LdpImport, RunsWhileTheDefaultVrfHasAMappingTable) {
   scheduler->runUntilIdle();
   EXPECT_EQ(routers().intfIpToIds(), 0u);
   shared->localLbtLabelDel({kFec, {100}});
-  EXPECT_TRUE(config->localLabelBindingTable()->bindingHas(kFec));
+  EXPECT_TRUE(bindings.local->bindingHas(kFec));
 
   ldpStatus->grStatusIs(L3::DEFAULT_NS)->mappingTableIs(mapping);
   scheduler->runUntilIdle();
-  EXPECT_FALSE(config->localLabelBindingTable()->bindingHas(kFec));
+  EXPECT_FALSE(bindings.local->bindingHas(kFec));
   EXPECT_TRUE(routers().intfIpToIdHas(kTwo));
   manager = nullptr;
   EXPECT_EQ(routers().intfIpToIds(), 0u);
@@ -78,8 +75,8 @@ TEST_F(LdpImport, AnotherMappingTableChangesOnlyWhatDiffers) {
   };
   const auto grStatus = ldpStatus->grStatusIs(L3::DEFAULT_NS);
   grStatus->mappingTableIs(mapping);
-  const auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, config, shared, scheduler);
-  const auto listener = Kiv::machine<Listener>(config->intfIpToId());
+  const auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, bindings, shared, scheduler);
+  const auto listener = Kiv::machine<Listener>(bindings.intfIpToId);
   const auto next = Lumo::make<LdpIdIntfIpMappingTable>();
   next->intfIpToLdpIdIs(kOne, mapping->intfIpToLdpId(kOne));
   next->intfIpToLdpIdIs(kTwo, {.lsrId = {2, 2, 2, 2}});
@@ -93,6 +90,7 @@ TEST_F(LdpImport, AnotherMappingTableChangesOnlyWhatDiffers) {
 TEST_F(LdpImport, EntropyLabelsFollowTheDefaultVrf) {
   const auto grStatus = ldpStatus->grStatusIs(L3::DEFAULT_NS);
   grStatus->entropyLabelIs(true);
+  const auto config = Lumo::make<LfibGenConfig>();
   const auto machine = Kiv::machine<LdpLfibGenConfigSm>(ldpStatus, config);
   EXPECT_TRUE(config->entropyLabel());
   ldpStatus->grStatusIs("blue")->entropyLabelIs(true);

@@ -123,7 +123,10 @@ class World {
     machines_.emplace();
     machines_->run<Agitator>(*this);
     machines_->run<FecConfigSm>(config_, fecs_, mplsInfo_, scheduler_);
-    machines_->run<LdpMplsLibSmManager>(ldpStatus_, config_, shared_, scheduler_);
+    machines_->run<LdpMplsLibSmManager>(
+        ldpStatus_,
+        LabelBindings{config_->localLabelBindingTable(), config_->peerLabelBindingTable(), config_->intfIpToId()},
+        shared_, scheduler_);
     machines_->run<LdpLfibNexthopSmManager>(fecs_, nullptr, tables(0), tables(1), scheduler_);
     machines_->run<Agitator>(*this);
   }

@@ -18,10 +18,4 @@ constexpr Source SourceInstance(unsigned number) { return static_cast<Source>(nu
 
 }  // namespace LFib
 
-// Whether the source also publishes its routes as tunnels.
-constexpr bool isLfibSourceTunnelProducer(LFib::Source source) {
-  return source == LFib::Source::ldp || source == LFib::Source::isisSrV4Prefix ||
-         source == LFib::Source::isisSrV6Prefix || source == LFib::Source::ospfSrV4Prefix;
-}
-
 }  // namespace Mpls

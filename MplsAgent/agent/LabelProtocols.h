@@ -1,0 +1,65 @@
+#pragma once
+#include <map>
+
+#include "MplsAgent/agent/RootContext.h"
+#include "MplsAgent/state/LabelBindings.h"
+#include "MplsAgent/state/LfibGenTraits.h"
+#include "platform/kiv/Machines.h"
+#include "platform/srstatus/Status.h"
+#include "platform/tunnel/SrTunnelIdxAllocator.h"
+
+namespace MplsAgent {
+
+// What a label protocol offers to the label sources that use it. What it doesn't have is null.
+struct ProtocolTables {
+  bool operator==(const ProtocolTables&) const = default;
+
+  LabelBindings bindings;
+  // The next hops of BGP.
+  Kiv::Ptr<const Mpls::PrefixViaSetIndexInfo> prefixViaSetIndexInfo;
+  Kiv::Ptr<const Mpls::L3ViaSetInfo> l3ViaSetInfo;
+  // The routes of an IGP, where its tunnels are published, and who numbers them.
+  Kiv::Ptr<const Memtab::SegmentRouting::Status> srStatus;
+  Kiv::Ptr<Tunnel::TunnelTable::SrTunnelTableBase> srTunnelTable;
+  Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator> srTunnelIdxAlloc;
+  Kiv::Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable> flexAlgoTunnelTable;
+  Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator> flexAlgoTunnelIdxAlloc;
+};
+
+// What label sources depend on.
+struct ProtocolStatus {
+  // Nothing is on while MPLS is off.
+  bool isOn(LabelProtocol protocol) const;
+
+  bool mplsEnabled = false;  // MPLS routing is configured
+  bool ldpEnabled = false;   // LDP runs in some VRF
+  bool bgpEnabled = false;   // BGP has peers in the default VRF
+  bool srTeEnabled = false;  // there are segment-routing policies
+  // The IGPs that do segment routing. They fill their tables themselves.
+  std::map<LabelProtocol, ProtocolTables> igps{};
+};
+
+// The tables of LDP, BGP labeled unicast and BGP link state, and the machines that fill them from what these protocols
+// publish. Both are there while the protocol is on, whichever label sources use them.
+class LabelProtocols {
+ public:
+  explicit LabelProtocols(Kiv::Ptr<const RootContext> context) : ctx_(std::move(context)) {}
+
+  // Brings them in line with the status. A protocol that stays on is left alone.
+  void lfibGenSmSetup(const ProtocolStatus& status);
+  // Of a protocol that is on, an IGP too.
+  const ProtocolTables& tables(LabelProtocol protocol, const ProtocolStatus& status) const;
+
+ private:
+  struct Import {
+    ProtocolTables tables{LabelBindings::empty()};
+    Kiv::Machines machines;
+  };
+  // Returns the protocol's import when it has just been made, and is still to be started.
+  Import* update(LabelProtocol protocol, const ProtocolStatus& status);
+
+  const Kiv::Ptr<const RootContext> ctx_;
+  std::map<LabelProtocol, Import> imports_;
+};
+
+}  // namespace MplsAgent

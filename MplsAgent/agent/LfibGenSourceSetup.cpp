@@ -1,0 +1,95 @@
+#include "MplsAgent/agent/LfibGenSourceSetup.h"
+
+#include "MplsAgent/fec/EntropyLabelSm.h"
+#include "MplsAgent/fec/FecConfigSm.h"
+#include "MplsAgent/fec/FecForwardingInfoSm.h"
+#include "MplsAgent/lfibgen/LfibGenSm.h"
+#include "MplsAgent/sources/LdpLfibGenConfigSm.h"
+#include "MplsAgent/sources/LdpLfibNexthopSmManager.h"
+#include "platform/lumo/Assert.h"
+#include "platform/trace/Trace.h"
+
+namespace MplsAgent {
+namespace {
+
+TRACE_MODULE("Mpls");
+
+using NextHops = LfibGenTraits::NextHops;
+
+// The machines follow the way of a FEC, from what finds its next hops to what makes its route.
+struct BundleSetup {
+  void configure() const;
+  void runNextHops() const;
+  void runResolvers(Ptr<Routing::NexthopConfig> requests, Ptr<Routing::NexthopConfig> requestsOverRsvp) const;
+  void runEntropyLabel() const;
+  void runGenerator() const;
+
+  LfibGenSource& bundle;
+  const RootContext& ctx;
+  const LfibGenInputs& inputs;
+  const Ptr<Mpls::LfibStatus>& lfib;
+  const Ptr<Mpls::LibProducerGrState>& grState;
+  const LfibGenTraits& traits = lfibGenTraits(bundle.source());
+  const Ptr<LfibGenConfig>& config = bundle.lfibGenConfig();
+  const Ptr<FecConfigMap>& fecConfigMap = bundle.fecConfigMap();
+  Kiv::Machines& machines = bundle.machines;
+  const Ptr<Mpls::ExtraForwardingInfo> forwardingInfo = ctx.mplsApiStatus->extraForwardingInfoIs(bundle.source());
+};
+
+void BundleSetup::configure() const {
+  config->localLabelBindingTableIs(inputs.local.bindings.local);
+  config->peerLabelBindingTableIs(inputs.peer.bindings.peers);
+  if (traits.tunnels == LfibGenTraits::Tunnels::none) return;
+  config->srTunnelTableIs(inputs.local.srTunnelTable);
+  config->srTunnelIdxAllocIs(inputs.local.srTunnelIdxAlloc);
+  config->flexAlgoTunnelTableIs(inputs.local.flexAlgoTunnelTable);
+  config->flexAlgoTunnelIdxAllocIs(inputs.local.flexAlgoTunnelIdxAlloc);
+}
+
+void BundleSetup::runNextHops() const {
+  switch (traits.nextHops) {
+    case NextHops::resolvers:
+      return runResolvers(ctx.ldpNexthopConfig, ctx.ldpLdpOverRsvpNexthopConfig);
+    case NextHops::resolverAnswers:
+      return runResolvers(Lumo::make<Routing::NexthopConfig>(), Lumo::make<Routing::NexthopConfig>());
+    default:
+      return;
+  }
+}
+
+void BundleSetup::runResolvers(Ptr<Routing::NexthopConfig> requests,
+                               Ptr<Routing::NexthopConfig> requestsOverRsvp) const {
+  const NexthopResolver ldp{std::move(requests), ctx.ldpNexthopStatus, ctx.nexthopResolverForwardingStatus};
+  const NexthopResolver ldpOverRsvp{std::move(requestsOverRsvp), ctx.ldpLdpOverRsvpNexthopStatus,
+                                    ctx.ldpOverRsvpNexthopResolverForwardingStatus};
+  machines.run<LdpLfibNexthopSmManager>(fecConfigMap, grState, ldp, ldpOverRsvp, ctx.scheduler);
+}
+
+void BundleSetup::runEntropyLabel() const {
+  machines.run<FecForwardingInfoSm>(fecConfigMap, forwardingInfo, ctx.scheduler);
+  machines.run<EntropyLabelSm>(fecConfigMap, config->peerLabelBindingTable(), forwardingInfo);
+  machines.run<LdpLfibGenConfigSm>(ctx.ldpStatusColl, config);
+}
+
+void BundleSetup::runGenerator() const {
+  machines.run<FecConfigSm>(config, fecConfigMap, ctx.mplsRoutingInfo, ctx.scheduler);
+  machines.run<LfibGenSm>(config, fecConfigMap, forwardingInfo, ctx.routingHwStatus, ctx.scheduler,
+                          Mpls::lfibWriterFactory(lfib),
+                          fecTunnelsFactory(bundle.source(), *config, ctx.ldpTunnelTable, ctx.scheduler), grState);
+}
+
+}  // namespace
+
+void lfibGenSourceSetupAlt(LfibGenSource& bundle, const RootContext& ctx, const LfibGenInputs& inputs,
+                           const Ptr<Mpls::LfibStatus>& lfib, const Ptr<Mpls::LibProducerGrState>& grState) {
+  TRACE_HANDLER(bundle.source());
+  if (lfibGenTraits(bundle.source()).origin != LfibGenTraits::Origin::bindings)
+    Lumo::fatal("!\"Unhandled source type\"");
+  const BundleSetup setup{bundle, ctx, inputs, lfib, grState};
+  setup.configure();
+  setup.runNextHops();
+  if (setup.traits.entropyLabel) setup.runEntropyLabel();
+  setup.runGenerator();
+}
+
+}  // namespace MplsAgent

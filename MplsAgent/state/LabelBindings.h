@@ -1,0 +1,22 @@
+#pragma once
+#include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
+#include "platform/mpls/bindings/LabelBindingTable.h"
+
+namespace MplsAgent {
+
+// The agent's own copy of what one label protocol says. All label sources that use the protocol read the same tables.
+struct LabelBindings {
+  // Tables that are still to be filled.
+  static LabelBindings empty() {
+    return {Lumo::make<Mpls::LabelBindingTable>(), Lumo::make<Mpls::LabelBindingTableColl>(),
+            Lumo::make<Mpls::IntfIpToRouterIdMappingTable>()};
+  }
+  bool operator==(const LabelBindings&) const = default;
+
+  Kiv::Ptr<Mpls::LabelBindingTable> local;
+  Kiv::Ptr<Mpls::LabelBindingTableColl> peers;
+  // Which peer is behind a next hop. An IGP may be late with it, and replace it.
+  Kiv::Ptr<Mpls::IntfIpToRouterIdMappingTable> intfIpToId;
+};
+
+}  // namespace MplsAgent
