@@ -1,0 +1,64 @@
+#pragma once
+#include <string>
+
+#include "MplsAgent/state/PeerBindingTableRequests.h"
+#include "MplsAgent/state/SrIgpMplsSource.h"
+#include "platform/fib/ForwardingStatus.h"
+#include "platform/mpls/bindings/LabelBindingTable.h"
+#include "platform/mpls/lfib/LfibStatus.h"
+#include "platform/mpls/sr/Status.h"
+#include "platform/srstatus/Status.h"
+#include "platform/tunnel/IgpTunnelTable.h"
+#include "platform/tunnel/SrTunnelIdxAllocator.h"
+
+namespace MplsAgent {
+
+// What the machines that work for one IGP's segment routing share. Its SrIgpSm fills it; all others only read it, and
+// write into the tables that it names.
+class SrIgpContext final : public Kiv::Entity {
+ public:
+  SrIgpContext(const SrIgpMplsSource& mplsSource, Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus)
+      : mplsSource_(mplsSource), igpName_(mplsSource.igpName), srCorestoreStatus_(std::move(srCorestoreStatus)) {}
+
+  const SrIgpMplsSource& mplsSource() const { return mplsSource_; }
+  const std::string& igpName() const { return igpName_; }
+  const Kiv::Ptr<const Mpls::SegmentRouting::Status>& srCorestoreStatus() const { return srCorestoreStatus_; }
+  // The requests stand while segment routing goes off and on.
+  const Kiv::Ptr<PeerBindingTableRequests>& plbtRequests() const { return plbtRequests_; }
+
+  // There from the start.
+  KIV_VALUE(Kiv::Ptr<const Memtab::SegmentRouting::Status>, srMemtabStatus)
+  KIV_VALUE(Kiv::Ptr<Memtab::SegmentRouting::ProtectedSegment>, srProtectedSegment)
+  KIV_VALUE(Memtab::Fib::Adjacencies, adjacencies)
+
+  // The rest is there while segment routing is set up. OSPF has no binding tables for IPv6.
+  KIV_MAP(Zonet::AddressFamily, Kiv::Ptr<Mpls::LabelBindingTable>, llbt)
+  KIV_MAP(Zonet::AddressFamily, Kiv::Ptr<Mpls::LabelBindingTableColl>, plbt)
+  // The routes of the adjacency segments.
+  KIV_MAP(Zonet::AddressFamily, Kiv::Ptr<Mpls::LfibStatus>, adjLfib)
+  KIV_VALUE(Kiv::Ptr<Tunnel::TunnelTable::SrTunnelTableBase>, srTunnelTable)
+  KIV_VALUE(Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator>, srTunnelIdxAlloc)
+  // Null for an IGP without flexible algorithms.
+  KIV_VALUE(Kiv::Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable>, flexAlgoTunnelTable)
+  KIV_VALUE(Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator>, flexAlgoTunnelIdxAlloc)
+
+  // The bindings by which proxy segments of both families are popped by default. They are there while the flag is set.
+  KIV_VALUE(bool, srProxySegDefaultPopEnabled)
+  KIV_VALUE(Kiv::Ptr<Mpls::LabelBindingTable>, llbtProxySegDefaultPop)
+  KIV_VALUE(Kiv::Ptr<Mpls::LabelBindingTableColl>, plbtProxySegDefaultPop)
+
+ private:
+  const SrIgpMplsSource& mplsSource_;
+  const std::string igpName_;
+  const Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus_;
+  const Kiv::Ptr<PeerBindingTableRequests> plbtRequests_ = Lumo::make<PeerBindingTableRequests>();
+};
+
+// What the agent knows of segment routing.
+class SrContext final : public Kiv::Entity {
+  // By name, the IGPs whose segment routing is on. A context enters when it is set up, and leaves before anything in it
+  // is torn down.
+  KIV_MAP(std::string, Kiv::Ptr<SrIgpContext>, srIgpCtx)
+};
+
+}  // namespace MplsAgent
