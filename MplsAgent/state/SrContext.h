@@ -1,7 +1,9 @@
 #pragma once
 #include <string>
 
+#include "MplsAgent/state/DedupTunnelTable.h"
 #include "MplsAgent/state/PeerBindingTableRequests.h"
+#include "MplsAgent/state/RouterToNodeSegment.h"
 #include "MplsAgent/state/SrIgpMplsSource.h"
 #include "platform/fib/ForwardingStatus.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
@@ -25,6 +27,14 @@ class SrIgpContext final : public Kiv::Entity {
   const Kiv::Ptr<const Mpls::SegmentRouting::Status>& srCorestoreStatus() const { return srCorestoreStatus_; }
   // The requests stand while segment routing goes off and on.
   const Kiv::Ptr<PeerBindingTableRequests>& plbtRequests() const { return plbtRequests_; }
+  // What TI-LFA has found for an address family: empty while that has no fast reroute, never null.
+  const Kiv::Ptr<TiLfa::PqStatus>& pqStatus(Zonet::AddressFamily af) const { return repairs(af).pqStatus; }
+  const Kiv::Ptr<TiLfa::AdjSegmentKeyRepairViaMap>& adjSegmentKeyRepairViaMap(Zonet::AddressFamily af) const {
+    return repairs(af).adjSegments;
+  }
+  const Kiv::Ptr<TiLfa::RouterToNodeSegmentMapPerAlgo>& routerToNodeSegmentMapPerAlgo(Zonet::AddressFamily af) const {
+    return repairs(af).nodeSegments;
+  }
 
   // There from the start.
   KIV_VALUE(Kiv::Ptr<const Memtab::SegmentRouting::Status>, srMemtabStatus)
@@ -48,6 +58,14 @@ class SrIgpContext final : public Kiv::Entity {
   KIV_VALUE(Kiv::Ptr<Mpls::LabelBindingTableColl>, plbtProxySegDefaultPop)
 
  private:
+  struct Repairs {
+    Kiv::Ptr<TiLfa::PqStatus> pqStatus = Lumo::make<TiLfa::PqStatus>();
+    Kiv::Ptr<TiLfa::AdjSegmentKeyRepairViaMap> adjSegments = Lumo::make<TiLfa::AdjSegmentKeyRepairViaMap>();
+    Kiv::Ptr<TiLfa::RouterToNodeSegmentMapPerAlgo> nodeSegments = Lumo::make<TiLfa::RouterToNodeSegmentMapPerAlgo>();
+  };
+  const Repairs& repairs(Zonet::AddressFamily af) const { return af == Zonet::AddressFamily::ipv4 ? v4_ : v6_; }
+
+  const Repairs v4_, v6_;
   const SrIgpMplsSource& mplsSource_;
   const std::string igpName_;
   const Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus_;
@@ -59,6 +77,8 @@ class SrContext final : public Kiv::Entity {
   // By name, the IGPs whose segment routing is on. A context enters when it is set up, and leaves before anything in it
   // is torn down.
   KIV_MAP(std::string, Kiv::Ptr<SrIgpContext>, srIgpCtx)
+  // The backup tunnels of all IGPs. It is there before the first context.
+  KIV_VALUE(Kiv::Ptr<TiLfa::DedupTunnelTable>, dedupTiLfaTunnelTable)
 };
 
 }  // namespace MplsAgent

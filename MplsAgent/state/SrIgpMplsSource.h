@@ -1,6 +1,7 @@
 #pragma once
 #include <string_view>
 
+#include "platform/cspf/Topology.h"
 #include "platform/mpls/types/Source.h"
 #include "platform/tunnel/TunnelTableMounter.h"
 #include "platform/zonet/AddressFamily.h"
@@ -14,6 +15,7 @@ struct SrIgpMplsSource {
   using TunnelTableId = Tunnel::TunnelTable::TunnelTableIdentifier;
 
   std::string_view igpName;
+  Cspf::IgpSource igpSource;
   Source v4Pfx{}, v4Adj{}, v6Pfx{}, v6Adj{};
   Source srToLdp{}, ldpToSr{}, srToBgpLu{}, bgpLuToSr{};
   Source srProxySegDefaultPop{};
@@ -30,6 +32,7 @@ struct SrIgpMplsSource {
 
 inline constexpr SrIgpMplsSource kSrIgps[] = {
     {.igpName = "isis",
+     .igpSource = Cspf::IgpSource::isis,
      .v4Pfx = Mpls::LFib::Source::isisSrV4Prefix,
      .v4Adj = Mpls::LFib::Source::isisSrV4Adjacency,
      .v6Pfx = Mpls::LFib::Source::isisSrV6Prefix,
@@ -44,6 +47,7 @@ inline constexpr SrIgpMplsSource kSrIgps[] = {
      .tunnelTableId = SrIgpMplsSource::TunnelTableId::isisSr,
      .flexAlgoTunnelTableId = SrIgpMplsSource::TunnelTableId::isisFlexAlgo},
     {.igpName = "ospf",
+     .igpSource = Cspf::IgpSource::ospf,
      .v4Pfx = Mpls::LFib::Source::ospfSrV4Prefix,
      .v4Adj = Mpls::LFib::Source::ospfSrV4Adjacency,
      .srToLdp = Mpls::LFib::Source::ospfSrToLdp,
