@@ -1,17 +1,20 @@
 #pragma once
+#include "platform/fib/FecId.h"
 #include "platform/kiv/Attributes.h"
 #include "platform/routing/MetricPref.h"
 #include "platform/routing/ResolverId.h"
 #include "platform/routing/VrfName.h"
-#include "platform/zonet/IpGenAddr.h"
+#include "platform/zonet/IpGenPrefix.h"
 
 namespace Routing {
 
 // The answer for an address. The default, like none at all, means that the address is unresolved.
 struct NexthopStatusEntry {
   ResolverId resolverId;
-  MetricPref metricPref;  // of the route that leads to the address
-  KIV_FIELDS(Routing::NexthopStatusEntry, resolverId, metricPref)
+  MetricPref metricPref;      // of the route that leads to the address
+  Zonet::IpGenPrefix prefix;  // of that route
+  Memtab::Fib::FecId fecId;   // its adjacency in the FIB
+  KIV_FIELDS(Routing::NexthopStatusEntry, resolverId, metricPref, prefix, fecId)
 };
 
 // A resolver's answers in one VRF.

@@ -8,14 +8,6 @@ namespace Evpn {
 class MplsConfig final : public Kiv::Entity {};
 }  // namespace Evpn
 
-namespace Ip {
-class Status final : public Kiv::Entity {};
-}  // namespace Ip
-
-namespace Ip6 {
-class Status final : public Kiv::Entity {};
-}  // namespace Ip6
-
 namespace Ldp::LdpMemtab {
 class LdpLabelBindingTable final : public Kiv::Entity {};
 }  // namespace Ldp::LdpMemtab
@@ -30,11 +22,6 @@ namespace NexthopGroup {
 class EntryStatus final : public Kiv::Entity {};
 }  // namespace NexthopGroup
 
-namespace Routing::Bgp {
-// The peers of a VRF. BGP runs in the VRF when there is one.
-class BgpPeerInfoStatusEntryTable final : public Kiv::Entity {};
-}  // namespace Routing::Bgp
-
 namespace Routing::Hardware {
 class RouteStatus final : public Kiv::Entity {};
 }  // namespace Routing::Hardware
@@ -42,10 +29,6 @@ class RouteStatus final : public Kiv::Entity {};
 namespace Routing::Multicast {
 class MvpnIntfStatus final : public Kiv::Entity {};
 }  // namespace Routing::Multicast
-
-namespace Tunnel::Static {
-class Config final : public Kiv::Entity {};
-}  // namespace Tunnel::Static
 
 namespace Vrf::VrfIdMap {
 class Status final : public Kiv::Entity {};

@@ -1,6 +1,7 @@
 #include "platform/tunnel/TunnelTableMounter.h"
 
 #include "platform/tunnel/IgpTunnelTable.h"
+#include "platform/tunnel/StaticTunnelTable.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
 
 namespace Tunnel::TunnelTable {

@@ -8,8 +8,6 @@ namespace Tunnel::TunnelTable {
 KIV_ENUM(TunnelTableIdentifier, uint8_t,  //
          none = 0, ldp = 3, isisSr = 7, ospfSr = 8, staticMpls = 9, tiLfa = 16, isisFlexAlgo = 19)
 
-class StaticTunnelTable final : public Kiv::Entity {};
-
 // Knows where the tunnel tables lie.
 class TunnelTableMounter {
  public:

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <deque>
+#include <string>
 #include <unordered_map>
 
 namespace Kiv {
@@ -22,6 +23,16 @@ class Interned {
 
   explicit operator bool() const { return id_ != 0; }
   auto operator<=>(const Interned&) const = default;
+  size_t hash() const { return id_; }
+
+  // The text form is that of the value.
+  explicit Interned(const std::string& text) requires(!std::is_same_v<T, std::string>) : Interned(T(text)) {}
+  std::string stringValue() const {
+    if constexpr (std::is_same_v<T, std::string>)
+      return values().byNumber[id_];
+    else
+      return values().byNumber[id_].stringValue();
+  }
 
  private:
   struct Values {

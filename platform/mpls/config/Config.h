@@ -29,6 +29,8 @@ struct LabelEncapsulationMode {
 class Config final : public Kiv::Entity {
   KIV_VALUE(bool, mplsRouting)
   KIV_VALUE(bool, nexthopResolutionAllowDefaultRoute)
+  // Static routes may point to adjacencies of the FIB instead of listing their next hops.
+  KIV_VALUE(bool, optimizeStaticRoutes)
   KIV_VALUE(bool, mplsLookupFallbackIp)
   KIV_VALUE(bool, entropyLabelPop)
   KIV_VALUE(uint32_t, mplsLookupLabelCount)

@@ -1,6 +1,7 @@
 #include "platform/kiv/TypeRegistry.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/mpls/config/Inputs.h"
+#include "platform/mpls/config/RouteConfig.h"
 
 KIV_TYPE(Mpls::Config)
 KIV_TYPE(Mpls::Hardware::Capability)

@@ -13,7 +13,8 @@ struct LfibRoute {
   FwdEqvClass fec;
   RouteMetric metric = 0;
   bool ucmp = false;  // the weights of the vias count
-  KIV_FIELDS(Mpls::LfibRoute, routeKey, viaSetKey, source, fec, metric, ucmp)
+  Routing::Fib::RouteVersionId versionId = 0;
+  KIV_FIELDS(Mpls::LfibRoute, routeKey, viaSetKey, source, fec, metric, ucmp, versionId)
 
   const RouteKey& key() const { return routeKey; }
 };

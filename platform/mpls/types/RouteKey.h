@@ -18,3 +18,10 @@ struct RouteKey {
 using RouteMetric = uint8_t;
 
 }  // namespace Mpls
+
+namespace Routing::Fib {
+
+// By which a route's maker sees in the LFIB which of its writes has arrived. 0: none.
+using RouteVersionId = uint16_t;
+
+}  // namespace Routing::Fib

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/kiv/value/Interned.h"
 #include "platform/kiv/value/SmallSet.h"
 #include "platform/zonet/IntfId.h"
 #include "platform/zonet/IpGenAddr.h"
@@ -9,19 +10,24 @@ namespace Mpls {
 // What a packet carries below the label that a route takes off. `automatic`: IPv4 or IPv6, as its first bits say.
 KIV_ENUM(PayloadType, uint8_t, none = 0, mpls = 1, ipv4_ = 2, ipv6_ = 3, automatic = 5)
 
-// A next hop of a label route, before it is written into an LFIB.
+// A next hop of a label route, as configured or computed, before it is written into an LFIB. What only static routes
+// use is interned, and lies in the gaps between the other fields.
 struct Via {
   Zonet::IpGenAddr nextHop;
   Zonet::MplsLabelAction labelAction = Zonet::MplsLabelAction::push;
+  Kiv::Interned<std::string> nexthopGroupName;  // the packet goes to this group of next hops instead
   Zonet::DynamicMplsLabelStack labelStack;
   Zonet::IntfId intf;
   PayloadType payloadType = PayloadType::none;
   uint8_t fibViaFlag = 0;
   uint8_t code = 0;
+  bool trackBgpPeer = false;  // usable only while the session with a BGP peer is established
   uint32_t weight = 1;
-  KIV_FIELDS(Mpls::Via, nextHop, labelAction, labelStack, intf, payloadType, fibViaFlag, code, weight)
+  Kiv::Interned<Zonet::IpGenAddr> bgpPeer;  // that peer, unless it is the next hop
+  KIV_FIELDS(Mpls::Via, nextHop, labelAction, nexthopGroupName, labelStack, intf, payloadType, fibViaFlag, code,
+             trackBgpPeer, weight, bgpPeer)
 
-  // "10.0.1.2 Ethernet1 swap 200", and " weight 2" unless that is 1.
+  // "10.0.1.2 Ethernet1 swap 200", then weight, group and tracked peer where they are given.
   void print(std::ostream& out) const;
 };
 

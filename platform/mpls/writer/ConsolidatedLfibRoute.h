@@ -23,6 +23,7 @@ struct ConsolidatedLfibRoute {
   RouteMetric metric = 0;
   bool ucmp = false;  // the weights of the vias count
   LfibViaSetType viaSetType = LfibViaSetType::unicast;
+  Routing::Fib::RouteVersionId versionId = 0;
   Vias<LfibMplsVia> mplsVia;
   Vias<LfibIpLookupVia> ipLookupVia;
   Vias<LfibExtFecVia> extFecVia;

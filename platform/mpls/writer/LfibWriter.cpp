@@ -20,7 +20,7 @@ void LfibWriter::lfibRouteIs(const ConsolidatedLfibRoute& route) {
   const LfibRoute* found = LfibStatus::lfibRouteAttr::read(*lfib_, route.routeKey);
   const LfibViaSetKey before = found ? found->viaSetKey : LfibViaSetKey();
   const LfibViaSetKey now = viaSetFor(route, before);
-  lfib_->lfibRouteIs({route.routeKey, now, route.source, route.fec, route.metric, route.ucmp});
+  lfib_->lfibRouteIs({route.routeKey, now, route.source, route.fec, route.metric, route.ucmp, route.versionId});
   if (before && before != now) leaveViaSet(before);
 }
 

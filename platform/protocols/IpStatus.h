@@ -1,0 +1,33 @@
+#pragma once
+#include "platform/kiv/Attributes.h"
+#include "platform/zonet/IntfId.h"
+
+// The interfaces as IPv4 and IPv6 see them. One that has no entry routes no packets of that family.
+namespace Ip {
+
+class IpIntfStatus final : public Kiv::Entity {
+ public:
+  explicit IpIntfStatus(Zonet::IntfId intf) : intfId_(intf) {}
+
+  KIV_KEY(Zonet::IntfId, intfId)
+  // The data plane routes packets over the interface.
+  KIV_VALUE(bool, dpRoutingEnabled)
+};
+
+// "ip/status"
+class Status final : public Kiv::Entity {
+  KIV_ENTRIES(IpIntfStatus, ipIntfStatus)
+};
+
+}  // namespace Ip
+
+namespace Ip6 {
+
+using IntfStatus = Ip::IpIntfStatus;
+
+// "ip6/status"
+class Status final : public Kiv::Entity {
+  KIV_ENTRIES(IntfStatus, intf)
+};
+
+}  // namespace Ip6
