@@ -1,8 +1,8 @@
 #pragma once
-#include "MplsAgent/agent/Mounts.h"
 #include "MplsAgent/state/Status.h"
 #include "platform/fib/ForwardingStatus.h"
 #include "platform/fib/RouteStatus.h"
+#include "platform/host/Mounts.h"
 #include "platform/host/StagesHelper.h"
 #include "platform/kiv/Cell.h"
 #include "platform/kiv/system/Toggle.h"
@@ -31,8 +31,8 @@
 #include "platform/tunnel/StaticTunnelTable.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
 #include "platform/tunnel/TunnelTableMounter.h"
+#include "platform/zok/Backlog.h"
 #include "platform/zok/IoctlDrv.h"
-#include "platform/zok/TaskScheduler.h"
 
 namespace MplsAgent {
 
@@ -53,15 +53,17 @@ struct RootContext final : Lumo::Object {
       : agentName(agent.name()),
         corestore(agent.corestore()),
         memtab(agent.sharedMemory()),
-        scheduler(agent.scheduler()),
+        backlog(Lumo::make<Zok::Backlog>(agent.scheduler())),
         ioctlDrvInterface(agent.driver()) {}
 
   template <class T>
   using Ptr = Kiv::Ptr<T>;
 
   const std::string agentName;
-  const Mounts corestore, memtab;
-  const Ptr<Zok::TaskScheduler> scheduler;
+  const AgentBase::Mounts corestore, memtab;
+  // All work that waits in this agent, whatever others on the same event loop do.
+  const Ptr<Zok::Backlog> backlog;
+  const Ptr<Zok::TaskScheduler> scheduler = backlog->scheduler();
   const Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface;
   const Ptr<Status> status = Lumo::make<Status>("mplsAgentStatus");
 

@@ -107,7 +107,7 @@ void LfibGenSm::scheduleRouteReview(const Fec& fec) {
 void LfibGenSm::scheduleAllRoutes() {
   if (!initialized_) return;
   TRACE_HANDLER();
-  walks_.add(
+  walks_.addOnce(
       fecConfigMap_->fecConfig(), [this](const FecConfig& fecConfig) { computeLfibForFec(fecConfig.fwdEqvClass()); },
       [this] { maybeUpdateBacklogEmpty(); });
 }

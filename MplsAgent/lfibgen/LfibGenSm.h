@@ -86,7 +86,7 @@ class LfibGenSm final : public Kiv::StateMachine {
   // Labels that a FEC had since its last review. The LFIB may still hold routes for them.
   Kiv::Collection<Kiv::MapMember<Fec, InLabels>> formerLabels_;
   OrderedTimeFecColl routeDelayedDelete_;
-  Zok::TimerTask deletionTimer_;
+  Zok::WorkTask deletionTimer_;
   LabelConflicts conflicts_;
   Zok::WalkQueue walks_;
   Zok::ReviewQueue<Fec> routeReview_;

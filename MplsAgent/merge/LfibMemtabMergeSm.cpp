@@ -60,7 +60,7 @@ void LfibMemtabMergeSm::withdraw(Source source) {
 
 void LfibMemtabMergeSm::handleLabelPhpMode() {
   TRACE_HANDLER();
-  walks_.add(lfib_->mplsVia(), [this](const Mpls::LfibMplsVia& via) {
+  walks_.addOnce(lfib_->mplsVia(), [this](const Mpls::LfibMplsVia& via) {
     if (via.labelAction == Zonet::MplsLabelAction::pop) handleLfibVia(via.key().source, via.key());
   });
 }

@@ -58,7 +58,7 @@ struct LdpLfibNexthop : testing::Test {
   const Ptr<FecConfigMap> fecs = Lumo::make<FecConfigMap>();
   const Ptr<Mpls::LibProducerGrState> grState = Lumo::make<Mpls::LibProducerGrState>(Mpls::LFib::Source::ldp);
   const Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
-  const Resolver ldp, ldpOverRsvp;
+  const Resolver ldp{}, ldpOverRsvp{};
   Ptr<LdpLfibNexthopSmManager> manager;
 
   void start() { manager = Kiv::machine<LdpLfibNexthopSmManager>(fecs, grState, ldp, ldpOverRsvp, scheduler); }

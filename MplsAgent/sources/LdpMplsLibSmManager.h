@@ -46,7 +46,7 @@ class LdpMplsLibSmManager final : public Kiv::StateMachine {
             Ptr<Mpls::IntfIpToRouterIdMappingTable>>
       ldpLibSm_;
   // Exchanges the machines in a turn of its own, when none is at work: that one would go on beside its successor.
-  Zok::TimerTask task_;
+  Zok::WorkTask task_;
 };
 
 }  // namespace MplsAgent

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "platform/kiv/Kiv.h"
+#include "platform/kiv/TwoWayRelation.h"
 
 namespace {
 using Table = Kiv::Relation<int, int>;
@@ -64,6 +65,25 @@ TEST(Relation, AWalkMeetsEachValueThatStays) {
     table->linkIs(1, 50);
   }
   EXPECT_TRUE(met.contains(19));
+}
+
+TEST(TwoWayRelation, AValueThatStaysInUseIsNeverGivenUp) {
+  struct Requests final : Kiv::StateMachine {
+    explicit Requests(const Lumo::Ptr<const Table>& users) {
+      watch<Table::keyAttr>(users, [=, this](int hop) { news.push_back(users->keyHas(hop) ? hop : -hop); });
+    }
+    void handleInitialized() override {}
+    std::vector<int> news;
+  };
+  Kiv::TwoWayRelation<int, int> hops("hops");
+  const auto requests = Kiv::machine<Requests>(hops.reverse());
+  hops.valuesAre(100, std::vector{1, 2, 2});
+  hops.valuesAre(200, std::vector{2});
+  hops.valuesAre(100, std::vector{3});
+  EXPECT_EQ(hops.keys(2).size(), 1u);
+  hops.keyDel(200);
+  EXPECT_EQ(requests->news, (std::vector{1, 2, 3, -1, -2}));
+  EXPECT_EQ(hops.forward()->links(), (std::vector<Table::Link>{{100, 3}}));
 }
 
 TEST(Relation, MayEndInAnyNotice) {

@@ -21,6 +21,8 @@ namespace KivMemtab {
 // What the writer says of a collection, and what its readers have found wrong with it.
 class CollectionControl : public Kiv::Entity {
  public:
+  // The collection has a writer, which is going to fill it.
+  KIV_VALUE(bool, exists)
   // The writer has filled the collection for the first time.
   KIV_VALUE(bool, controlReady)
   // The writer has no change under way.
@@ -29,8 +31,12 @@ class CollectionControl : public Kiv::Entity {
  public:
   void doCorruptionDetected(const std::string& message);
   uint32_t corruptions() const { return corruptions_; }
+  // How many changes the collection has seen. It sends no notice.
+  uint64_t sequence() const { return sequence_; }
+  void sequenceInc(uint64_t changes = 1) { sequence_ += changes; }
 
  private:
+  uint64_t sequence_ = 0;
   uint32_t corruptions_ = 0;
 };
 
@@ -45,16 +51,13 @@ class Table {
     void corruptIs(const Key& key) {
       if (!corrupt_.find(key)) corrupt_.insert({key});
     }
-    bool corrupt(const Key& key) const { return corrupt_.find(key); }
+    bool corrupt(const Key& key) const { return corrupt_.size() && corrupt_.find(key); }
 
    private:
     Kiv::Collection<Kiv::SetMember<Key>> corrupt_;
   };
 
-  Control& control() const {
-    if (!control_) control_ = Lumo::make<Control>();
-    return *control_;
-  }
+  Control& control() const { return *control_; }
   // Null when the entry is absent or corrupt; valid until the collection next changes.
   const V* read(const Key& key) const {
     const V* value = values.find(key);
@@ -90,11 +93,11 @@ class Table {
 
  private:
   static bool readable(const Kiv::Ptr<Control>& control, const Key& key) {
-    if (!control || !control->corrupt(key)) return true;
+    if (!control->corrupt(key)) return true;
     control->doCorruptionDetected("corrupt table entry");
     return false;
   }
-  mutable Kiv::Ptr<Control> control_;
+  const Kiv::Ptr<Control> control_ = Lumo::make<Control>();
 };
 
 template <class V>
@@ -131,21 +134,24 @@ using TableRange = Kiv::Range<Table<V>>;
     if (V* present = x##_.values.find(key)) {                                                                 \
       if (*present == value) return;                                                                          \
       std::swap(*present, value);                                                                             \
+      x##Control().sequenceInc();                                                                             \
       publish(x##Attr::id(), &key, &value);                                                                   \
     } else {                                                                                                  \
       x##_.values.insert(std::move(value));                                                                   \
+      x##Control().sequenceInc();                                                                             \
       publish(x##Attr::id(), &key, nullptr);                                                                  \
     }                                                                                                         \
   }                                                                                                           \
   bool x##Del(const x##Attr::Key& key) {                                                                      \
     const auto gone = x##_.values.take(key);                                                                  \
     if (!gone) return false;                                                                                  \
+    x##Control().sequenceInc();                                                                               \
     const x##Attr::Key copy = gone->key();                                                                    \
     publish(x##Attr::id(), &copy, &*gone);                                                                    \
     return true;                                                                                              \
   }                                                                                                           \
   void x##DelAll() {                                                                                          \
-    if (!observed()) return x##_.values.clear();                                                              \
+    if (!observed()) return x##Control().sequenceInc(x##s()), x##_.values.clear();                            \
     for (typename Kiv::Collection<V>::Walk walk(x##_.values); walk.valid(); walk.next()) x##Del(walk->key()); \
   }                                                                                                           \
   typename KivMemtab::Table<V>::Control& x##Control() const { return x##_.control(); }                        \

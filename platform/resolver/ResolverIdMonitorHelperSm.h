@@ -44,7 +44,7 @@ class ResolverIdMonitorHelperSm final : public Kiv::StateMachine {
   Kiv::Collection<Users> users_;
   std::deque<ResolverId> changed_;
   std::optional<Addresses::Walk> reporting_;
-  Zok::TimerTask task_;
+  Zok::WorkTask task_;
   // Over the answers that were there at the start, and the resolver ids whose vias change meanwhile.
   Zok::WalkQueue formerAnswers_;
   Kiv::Collection<Kiv::SetMember<ResolverId>> changedEarly_;

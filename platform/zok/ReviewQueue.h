@@ -24,6 +24,19 @@ class ReviewQueue {
     order_.push_back(key);
     if (!task_.taskScheduled()) task_.scheduleTaskDelay(running_ ? 0 : delay_);
   }
+  // Cuts the delay short for what waits.
+  void runNow() {
+    if (!order_.empty()) task_.scheduleTask();
+  }
+  // Called after the last review of each run, whether keys are left for another or not.
+  void endOfRunIs(std::function<void()> call) { endOfRun_ = std::move(call); }
+  // Gives up all keys.
+  void clear() {
+    waiting_.clear();
+    order_.clear();
+    task_.stopTimerTask();
+  }
+  bool has(const Key& key) const { return waiting_.find(key); }
   uint32_t pending() const { return waiting_.size(); }
 
  private:
@@ -41,14 +54,16 @@ class ReviewQueue {
       task_.stopTimerTask();
     else
       task_.scheduleTask();
+    if (endOfRun_ && task_.ownerReacts()) endOfRun_();
   }
 
   Kiv::Collection<Kiv::SetMember<Key>> waiting_;
   std::deque<Key> order_;
   const std::function<void(const Key&)> review_;
+  std::function<void()> endOfRun_;
   const Seconds delay_;
   bool running_ = false;
-  TimerTask task_;
+  WorkTask task_;
 };
 
 }  // namespace Zok

@@ -17,15 +17,22 @@ namespace Zok {
 using Kiv::Seconds;
 using Lumo::Ptr;
 
+class Backlog;
 class TimerTask;
 
 // The event loop and its clock. Whoever drives it tells the time and lets it run; between two readings time stands
 // still, so everything in one turn sees the same moment.
+//
+// A Backlog hands out further schedulers for the same loop, which count the work that waits on them.
 class TaskScheduler final : public Lumo::Object {
  public:
-  Seconds currentTime() const { return now_; }
+  TaskScheduler();
+  TaskScheduler(const TaskScheduler& sameLoop, Ptr<Backlog> backlog);
+  ~TaskScheduler() override;
+
+  Seconds currentTime() const { return loop_->now; }
   // Time never goes back.
-  void currentTimeIs(Seconds now) { now_ = std::max(now_, now); }
+  void currentTimeIs(Seconds now) { loop_->now = std::max(loop_->now, now); }
 
   // Runs the task that is due first, in the order of request among equals; false when none is due. While there are
   // remains of large collections, every second turn is theirs.
@@ -37,15 +44,16 @@ class TaskScheduler final : public Lumo::Object {
   // For tests: lets time pass and everything that falls due meanwhile run, each task at its own time.
   void runFor(Seconds time);
   // When the next task is due; kNever when none waits.
-  Seconds nextDue() const { return waiting_.empty() ? Kiv::kNever : waiting_.begin()->due; }
+  Seconds nextDue() const { return loop_->waiting.empty() ? Kiv::kNever : loop_->waiting.begin()->due; }
 
   // How long a task may keep the loop to itself: a number of keys, or, when given, real time.
-  void sliceIs(uint32_t keys) { sliceKeys_ = keys, sliceTime_ = 0; }
-  void sliceTimeIs(Seconds time) { sliceTime_ = time; }
+  void sliceIs(uint32_t keys) { loop_->sliceKeys = keys, loop_->sliceTime = 0; }
+  void sliceTimeIs(Seconds time) { loop_->sliceTime = time; }
   // Asked by a running task after each key.
   bool taskShouldYield();
 
  private:
+  friend class Backlog;
   friend class TimerTask;
   struct Turn {
     Seconds due;
@@ -53,24 +61,28 @@ class TaskScheduler final : public Lumo::Object {
     TimerTask* task;
     bool operator<(const Turn& other) const { return due != other.due ? due < other.due : order < other.order; }
   };
+  struct Loop final : Lumo::Object {
+    std::set<Turn> waiting;
+    Seconds now = 0;
+    uint64_t orders = 0;
+    uint32_t sliceKeys = 1000, keysLeft = 0;
+    Seconds sliceTime = 0, sliceEnd = 0;
+    Kiv::Remains::Collector collector;
+    bool collected = false;  // the last turn was for remains
+  };
   void beginSlice();
 
-  std::set<Turn> waiting_;
-  Seconds now_ = 0;
-  uint64_t orders_ = 0;
-  uint32_t sliceKeys_ = 1000, keysLeft_ = 0;
-  Seconds sliceTime_ = 0, sliceEnd_ = 0;
-  Kiv::Remains::Collector collector_;
-  bool collected_ = false;  // the last turn was for remains
+  const Ptr<Loop> loop_;
+  const Ptr<Backlog> backlog_;  // null: nobody counts
 };
 
-// Work that its owner wants done later. It never runs inside the request, nor before its machine has started or after
-// its end, and holds the machine while it runs.
+// What its owner wants done later. It never runs inside the request, nor before its machine has started or
+// after its end, and holds the machine while it runs.
 class TimerTask {
  public:
   // A task without a machine must not end during its own run.
   TimerTask(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, std::string name, std::function<void()> run)
-      : owner_(owner), scheduler_(std::move(scheduler)), name_(std::move(name)), run_(std::move(run)) {}
+      : TimerTask(owner, std::move(scheduler), std::move(name), std::move(run), false) {}
   TimerTask(const TimerTask&) = delete;
   TimerTask& operator=(const TimerTask&) = delete;
   ~TimerTask() { stopTimerTask(); }
@@ -94,14 +106,27 @@ class TimerTask {
   const std::string& taskName() const { return name_; }
   const Ptr<TaskScheduler>& taskScheduler() const { return scheduler_; }
 
+ protected:
+  TimerTask(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, std::string name, std::function<void()> run,
+            bool isWork);
+
  private:
   friend class TaskScheduler;
   Kiv::StateMachine* const owner_;
   const Ptr<TaskScheduler> scheduler_;
   const std::string name_;
   const std::function<void()> run_;
+  Backlog* const backlog_;  // in which it counts, if any
   Seconds due_ = Kiv::kNever;
   uint64_t order_ = 0;
+};
+
+// A task without whose run its machine's output is not up to date, unlike one that only watches the clock. It counts in
+// the Backlog of its scheduler from the request, delayed or not, to the end of its run.
+class WorkTask : public TimerTask {
+ public:
+  WorkTask(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, std::string name, std::function<void()> run)
+      : TimerTask(owner, std::move(scheduler), std::move(name), std::move(run), true) {}
 };
 
 }  // namespace Zok

@@ -18,20 +18,19 @@ class WalkQueue {
   // `members` is anything that range-for goes through. done() is called when it is through.
   template <class Members, class F>
   void add(const Members& members, F f, std::function<void()> done = {}) {
-    struct WalkOver final : Walk {
-      WalkOver(const Members& range, F step, std::function<void()> end)
-          : Walk(std::move(end)), members(range), at(members.begin()), f(std::move(step)) {}
-      bool valid() const override { return at != members.end(); }
-      void next() override {
-        f(*at);
-        ++at;
-      }
-      const Members members;
-      decltype(members.begin()) at;
-      F f;
-    };
-    walks_.push_back(Lumo::make<WalkOver>(members, std::move(f), std::move(done)));
+    walks_.push_back(Lumo::make<WalkOver<Members, F>>(members, std::move(f), std::move(done)));
     task_.scheduleTask();
+  }
+  // For a walk that does the same whoever asks for it: if one from the same place in the code has not begun yet, this
+  // one takes its turn. So however often it is asked for, at most one is under way and one waits.
+  template <class Members, class F>
+  void addOnce(const Members& members, F f, std::function<void()> done = {}) {
+    for (Ptr<Walk>& walk : walks_) {
+      if (walk->begun || !dynamic_cast<WalkOver<Members, F>*>(walk.get())) continue;
+      walk = Lumo::make<WalkOver<Members, F>>(members, std::move(f), std::move(done));
+      return;
+    }
+    add(members, std::move(f), std::move(done));
   }
   // Gives up all walks.
   void clear() { walks_.clear(); }
@@ -43,6 +42,20 @@ class WalkQueue {
     virtual bool valid() const = 0;
     virtual void next() = 0;
     const std::function<void()> done;
+    bool begun = false;
+  };
+  template <class Members, class F>
+  struct WalkOver final : Walk {
+    WalkOver(const Members& range, F step, std::function<void()> end)
+        : Walk(std::move(end)), members(range), at(members.begin()), f(std::move(step)) {}
+    bool valid() const override { return at != members.end(); }
+    void next() override {
+      f(*at);
+      ++at;
+    }
+    const Members members;
+    decltype(members.begin()) at;
+    F f;
   };
 
   void run() {
@@ -53,6 +66,7 @@ class WalkQueue {
         if (walk->done) walk->done();
         continue;
       }
+      walk->begun = true;
       walk->next();
       if (task_.taskScheduler()->taskShouldYield()) break;
     }
@@ -60,7 +74,7 @@ class WalkQueue {
   }
 
   std::deque<Ptr<Walk>> walks_;
-  TimerTask task_;
+  WorkTask task_;
 };
 
 }  // namespace Zok

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/kiv/Kiv.h"
+#include "platform/zok/Backlog.h"
 #include "platform/zok/ReviewQueue.h"
 #include "platform/zok/WalkQueue.h"
 
@@ -157,6 +158,52 @@ TEST(WalkQueue, WalksOneAfterTheOtherInSlicesAndTellsTheirEnds) {
   scheduler->runUntilIdle();
   EXPECT_EQ(seen, "abc.!d");
   EXPECT_TRUE(walks.empty());
+}
+
+TEST(WalkQueue, AWalkThatWaitsServesAllWhoAskMeanwhile) {
+  auto scheduler = Lumo::make<TaskScheduler>();
+  scheduler->sliceIs(1);
+  Zok::WalkQueue walks(nullptr, scheduler, "walks");
+  const auto tree = treeOf(0);
+  std::string seen;
+  const auto ask = [&] { walks.addOnce(tree->leaf(), [&](const Leaf& leaf) { seen += '0' + leaf.number(); }); };
+  ask();
+  tree->leafIs(1), tree->leafIs(2);
+  ask();
+  scheduler->runNext();
+  ask(), ask();
+  scheduler->runUntilIdle();
+  EXPECT_EQ(seen, "1212");
+}
+
+TEST(Backlog, CountsWorkFromItsRequestToItsEndAndNothingElse) {
+  const auto scheduler = Lumo::make<TaskScheduler>();
+  const auto all = Lumo::make<Zok::Backlog>(scheduler);
+  const auto some = Lumo::make<Zok::Backlog>(all->scheduler());
+  Zok::TimerTask clock(nullptr, some->scheduler(), "clock", [] {});
+  Zok::WorkTask foreign(nullptr, scheduler, "foreign", [] {});
+  clock.scheduleTaskDelay(60), foreign.scheduleTaskDelay(60);
+  EXPECT_TRUE(all->empty());
+
+  Zok::WalkQueue walks(nullptr, some->scheduler(), "walks");
+  int reviews = 0, runs = 0;
+  auto worker = Kiv::machine<Worker>(
+      some->scheduler(),
+      [&](int) { ++reviews, walks.add(std::string("a"), [&](char) { EXPECT_FALSE(all->empty()); }); }, 1);
+  worker->queue.endOfRunIs([&] { ++runs; });
+  worker->queue.add(1), worker->queue.add(2);
+  scheduler->runFor(0.5);
+  EXPECT_FALSE(some->empty() || all->empty());
+  worker->queue.runNow();
+  scheduler->runUntilIdle();
+  EXPECT_EQ(std::pair(reviews, runs), std::pair(2, 1));
+  EXPECT_TRUE(some->empty() && all->empty());
+
+  worker->queue.add(3);
+  worker = nullptr;
+  EXPECT_FALSE(some->empty());  // a successor may be on its way
+  scheduler->runUntilIdle();
+  EXPECT_TRUE(some->empty() && all->empty());
 }
 
 }  // namespace

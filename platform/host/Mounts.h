@@ -2,7 +2,7 @@
 #include "platform/kiv/EntityManager.h"
 #include "platform/tunnel/TunnelTableMounter.h"
 
-namespace MplsAgent {
+namespace AgentBase {
 
 // Mounts what the fields of a record name, in the order of the fields. Their types say what is expected at the paths:
 //
@@ -59,4 +59,4 @@ class Mounts {
   const Kiv::Ptr<Kiv::EntityManager> store_;
 };
 
-}  // namespace MplsAgent
+}  // namespace AgentBase

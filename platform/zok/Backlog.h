@@ -1,0 +1,35 @@
+#pragma once
+#include "platform/kiv/Attributes.h"
+#include "platform/zok/TaskScheduler.h"
+
+namespace Zok {
+
+// Tells whether some machines have caught up with their inputs. Their owner gives them the backlog's scheduler:
+//
+//   const auto import = Lumo::make<Zok::Backlog>(scheduler);
+//   machines.run<ImportSm>(from, to, import->scheduler());
+//
+// Every ReviewQueue, WalkQueue and WorkTask on that scheduler then counts here; the machines know nothing of it. What
+// counts here also counts in the backlog of the scheduler that this one was made on.
+class Backlog final : public Kiv::Entity {
+ public:
+  explicit Backlog(const Ptr<TaskScheduler>& scheduler);
+
+  Ptr<TaskScheduler> scheduler();
+
+  // False from the moment that work waits. It becomes true in a turn of its own after the last has been done or given
+  // up, so never while a change is on its way from one machine to the next, or while machines are being exchanged.
+  KIV_VALUE(bool, empty, true)
+
+ private:
+  friend class TaskScheduler;
+  friend class TimerTask;
+  void raise();
+  void lower();
+  void settle();
+
+  uint32_t count_ = 0;
+  TimerTask settleTask_;
+};
+
+}  // namespace Zok
