@@ -1,6 +1,9 @@
 #pragma once
 #include <malloc.h>
 
+#include <algorithm>
+#include <cstdlib>
+
 #include "platform/mpls/types/FwdEqvClass.h"
 
 // The FECs of all benchmarks, and what is measured beside the time.
@@ -12,6 +15,9 @@ inline Zonet::IpGenAddr address(uint8_t net, uint32_t host) {
 }
 inline Zonet::IpGenAddr fecAddress(uint32_t i) { return address(10, i); }
 inline Mpls::FwdEqvClass fec(uint32_t i) { return Zonet::IpGenPrefix(fecAddress(i)); }
+
+// The size of a case. BENCH_SMALL=1 in the environment makes it a hundredth: enough for its checks.
+inline uint32_t size(uint32_t full) { return std::getenv("BENCH_SMALL") ? std::max(full / 100, 1u) : full; }
 
 // For differences, which may be below 0.
 inline double bytesInUse() {

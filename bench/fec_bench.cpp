@@ -95,9 +95,9 @@ void fec(benchmark::State& state) {
 }
 BENCHMARK(fec)
     ->ArgNames({"fecs", "nexthops"})
-    ->Args({100'000, 1})
-    ->Args({1'000'000, 10})
-    ->Args({1'000'000, 1'000'000})
+    ->Args({bench::size(100'000), 1})
+    ->Args({bench::size(1'000'000), 10})
+    ->Args({bench::size(1'000'000), bench::size(1'000'000)})
     ->Unit(benchmark::kMillisecond)
     ->Iterations(1);
 

@@ -5,13 +5,14 @@
 #include <chrono>
 
 #include "MplsAgent/merge/LfibMemtabMergeSm.h"
+#include "bench/Fecs.h"
 #include "platform/mpls/writer/LfibWriter.h"
 
 namespace {
 using namespace Mpls;
 using Clock = std::chrono::steady_clock;
 
-constexpr uint32_t kRoutes = 1'000'000;
+const uint32_t kRoutes = bench::size(1'000'000);
 
 struct Merge {
   Merge() { scheduler->sliceTimeIs(0.01); }

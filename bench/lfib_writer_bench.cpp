@@ -57,9 +57,13 @@ void rewrite(benchmark::State& state) {
 
 BENCHMARK(fill<bench::StandardTables>)
     ->Name("plain tables")
-    ->Arg(100'000)
-    ->Arg(1'000'000)
+    ->Arg(bench::size(100'000))
+    ->Arg(bench::size(1'000'000))
     ->Unit(benchmark::kMillisecond);
-BENCHMARK(fill<Writer>)->Name("writer/new routes")->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
-BENCHMARK(rewrite<true>)->Name("writer/other vias")->Arg(1'000'000)->Unit(benchmark::kMillisecond);
-BENCHMARK(rewrite<false>)->Name("writer/no change")->Arg(1'000'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(fill<Writer>)
+    ->Name("writer/new routes")
+    ->Arg(bench::size(100'000))
+    ->Arg(bench::size(1'000'000))
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(rewrite<true>)->Name("writer/other vias")->Arg(bench::size(1'000'000))->Unit(benchmark::kMillisecond);
+BENCHMARK(rewrite<false>)->Name("writer/no change")->Arg(bench::size(1'000'000))->Unit(benchmark::kMillisecond);

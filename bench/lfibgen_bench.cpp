@@ -86,6 +86,10 @@ void lfibGen(benchmark::State& state) {
     measure(state, "restart", fecs, *source.scheduler);
   }
 }
-BENCHMARK(lfibGen)->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond)->Iterations(1);
+BENCHMARK(lfibGen)
+    ->Arg(bench::size(100'000))
+    ->Arg(bench::size(1'000'000))
+    ->Unit(benchmark::kMillisecond)
+    ->Iterations(1);
 
 }  // namespace

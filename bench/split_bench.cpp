@@ -14,7 +14,7 @@
 namespace {
 using namespace MplsAgent;
 
-constexpr uint32_t kViaSets = 500'000;
+const uint32_t kViaSets = bench::size(500'000);
 
 Mpls::LfibViaSetKey viaSetKey(uint32_t i) { return {.id = i + 1, .source = Mpls::LFib::Source::ldp}; }
 
@@ -144,7 +144,7 @@ BENCHMARK(fill<Split>)->Unit(benchmark::kMillisecond);
 
 // The longest time, in ms, that the event loop spends in one piece.
 void pauses(benchmark::State& state) {
-  constexpr uint32_t kRoutes = 1'000'000;
+  const uint32_t kRoutes = bench::size(1'000'000);
   Split split;
   split.merged->mplsViaIs(viaOf(0));
   for (uint32_t i = 0; i < kRoutes; ++i) {

@@ -1,4 +1,4 @@
-#include "MplsAgent/agent/TestAgent.h"
+#include "testbed/TestAgent.h"
 
 #include <gmock/gmock.h>
 
@@ -34,7 +34,7 @@ TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
     const std::string vrf = random() % 2 ? L3::DEFAULT_NS : "red";
     switch (random() % 5) {
       case 0:
-        if (!ldp->grStatusDel(vrf)) ldp->grStatusIs(vrf);
+        if (!ldp.status->grStatusDel(vrf)) ldp.status->grStatusIs(vrf);
         break;
       case 1:
         if (!bgp->deleteEntity(vrf)) bgp->createEntity("Routing::Bgp::BgpPeerInfoStatusEntryTable", vrf);
@@ -66,7 +66,7 @@ TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
       default:
         change();
     }
-    const bool mplsOn = config->mplsRouting(), ldpOn = mplsOn && ldp->grStatuss(),
+    const bool mplsOn = config->mplsRouting(), ldpOn = mplsOn && ldp.status->grStatuss(),
                bgpOn = mplsOn && bgp->entityPtrHas(L3::DEFAULT_NS);
     SCOPED_TRACE(testing::Message() << "step " << step << ": mpls " << mplsOn << " ldp " << ldpOn << " bgp " << bgpOn);
 
@@ -97,14 +97,14 @@ TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
 
 TEST_F(AgentTest, WithdrawsWhatItPublishedBeforeACrashForASourceThatIsOffNow) {
   config->mplsRoutingIs(true);
-  ldp->grStatusIs(defaultVrf);
+  ldp.status->grStatusIs(defaultVrf);
   start();
   const auto requests = ctx().ldpNexthopConfig;
   tunnels->entryIs({.tunnelId = {1}});
   EXPECT_TRUE(requests->vrfHas(defaultVrf));
   host.crash("Mpls");
   EXPECT_TRUE(requests->vrfHas(defaultVrf));
-  ldp->grStatusDel(defaultVrf);
+  ldp.status->grStatusDel(defaultVrf);
   start();
   EXPECT_EQ(tunnels->entrys(), 0u);
   EXPECT_FALSE(requests->vrfHas(defaultVrf));
@@ -117,19 +117,19 @@ TEST_F(AgentTest, ASourceNeverGivesTwoViasOneNumber) {
   config->mplsRoutingIs(true);
   start();
   for (uint32_t round = 1; round <= 3; ++round) {
-    ldp->grStatusIs(defaultVrf);
+    ldp.status->grStatusIs(defaultVrf);
     const auto allocator =
         Mpls::lfibViaIndexAllocatorFactory(Source::ldp, ctx().status->lfibColl(Source::ldp)->memtabLfib());
     EXPECT_EQ(allocator->getViaSetKey(Mpls::LfibViaSetType::unicast).id, 7 + round);
     EXPECT_EQ(allocator->getViaKey(Mpls::LfibViaType::mpls).index, 9 + round);
-    ldp->grStatusDel(defaultVrf);
+    ldp.status->grStatusDel(defaultVrf);
   }
 }
 
 TEST_F(AgentTest, ASourceBetweenTwoProtocolsUsesTheTablesOfBoth) {
   const auto of = [](Source source) { return root().lfibGenSourceColl()->lfibGen(source)->lfibGenConfig(); };
   config->mplsRoutingIs(true);
-  ldp->grStatusIs(defaultVrf);
+  ldp.status->grStatusIs(defaultVrf);
   start();
   const auto ldpConfig = of(Source::ldp), bgpLu = of(Source::bgpLu);
   EXPECT_EQ(of(Source::ldpToBgpLu)->localLabelBindingTable(), ldpConfig->localLabelBindingTable());
@@ -142,7 +142,7 @@ TEST_F(AgentTest, ASourceBetweenTwoProtocolsUsesTheTablesOfBoth) {
 
 TEST_F(AgentTest, ConfigurationThatChangesWhileASourceIsSetUpHolds) {
   start();
-  ldp->grStatusIs(defaultVrf);
+  ldp.status->grStatusIs(defaultVrf);
   const auto meddler = Kiv::machine<Meddler>(ctx().mplsApiStatus, [&] { config->mplsRoutingIs(false); });
   config->mplsRoutingIs(true);
   EXPECT_FALSE(config->mplsRouting());
@@ -193,7 +193,7 @@ TEST_F(AgentTest, LooksUpPacketsUnderExplicitNullLabelsWhereTheirFamilyIsRouted)
 }
 
 TEST_F(AgentTest, AnswersAnOperatorsCommand) {
-  ldp->grStatusIs(defaultVrf);
+  ldp.status->grStatusIs(defaultVrf);
   config->mplsRoutingIs(true);
   start();
   EXPECT_THAT(dump(), StartsWith("MplsGrState\n  ssoGracefulRestart=no\n"));

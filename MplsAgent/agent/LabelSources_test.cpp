@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "MplsAgent/agent/TestAgent.h"
+#include "testbed/TestAgent.h"
 
 namespace MplsAgent {
 namespace {

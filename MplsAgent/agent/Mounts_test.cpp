@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "MplsAgent/agent/TestAgent.h"
 #include "platform/lumo/Report.h"
+#include "testbed/TestAgent.h"
 
 namespace MplsAgent {
 // Nobody expects it anywhere.

@@ -3,10 +3,11 @@
 #include <map>
 #include <set>
 
-#include "MplsAgent/agent/TestAgent.h"
-#include "MplsAgent/split/RandomTest.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
+#include "testbed/RandomLfib.h"
+#include "testbed/Seeds.h"
+#include "testbed/TestAgent.h"
 
 namespace MplsAgent {
 namespace {
@@ -21,11 +22,7 @@ constexpr const char* kOutputLfibs[] = {"mpls/decapLfib", "mpls/transitLfib", "m
 // The agents around this one say anything, in any order, also while it tells them something; and it stops, crashes and
 // starts again.
 struct RandomRoad : AgentHost {
-  struct Resolver {
-    Ptr<Routing::NexthopStatus> answers;
-    Ptr<Routing::NexthopResolverForwardingStatus> ways;
-    Ptr<Routing::NexthopConfig> questions;
-  };
+  using Resolver = Testbed::Resolver;
 
   explicit RandomRoad(std::mt19937& numbers) : random(numbers) {
     struct Meddler final : Kiv::StateMachine {
@@ -82,14 +79,14 @@ struct RandomRoad : AgentHost {
     const auto lsr = static_cast<uint8_t>(1 + below(kRouters));
     const Mpls::RouterId router{.rtrIdValue = {lsr, lsr, lsr, lsr}};
     const Zonet::MplsLabel label(3 + below(5));
-    const Resolver& resolver = resolvers[below(2)];
+    const Resolver& one = resolvers[below(2)];
     switch (below(18)) {
       case 0:
         return config->mplsRoutingIs(below(8));
       case 1:
-        if (below(8) == 0) return void(ldp->grStatusDel(defaultVrf));
-        if (!on) neighbours = Lumo::make<Ldp::LdpIdIntfIpMappingTable>();
-        return ldp->grStatusIs(defaultVrf)->mappingTableIs(neighbours);
+        if (below(8) == 0) return void(ldp.status->grStatusDel(defaultVrf));
+        if (!on) ldp.neighbours = Lumo::make<Ldp::LdpIdIntfIpMappingTable>();
+        return ldp.status->grStatusIs(defaultVrf)->mappingTableIs(ldp.neighbours);
       case 2:
         return config->mplsRoutingDisabledIntfIs(intf(below(2)), !on);
       case 3:
@@ -97,26 +94,26 @@ struct RandomRoad : AgentHost {
       case 4:
       case 5: {
         const auto hop = nextHop(below(kNextHops));
-        if (on) return neighbours->intfIpToLdpIdIs(hop, {.lsrId = router.rtrIdValue});
-        return void(neighbours->intfIpToLdpIdDel(hop));
+        if (on) return ldp.neighbours->intfIpToLdpIdIs(hop, {.lsrId = router.rtrIdValue});
+        return void(ldp.neighbours->intfIpToLdpIdDel(hop));
       }
       case 6:
       case 7:
-        if (on) return bindings->localLbtLabelIs({f, {label}});
-        return void(bindings->localLbtLabelDel({f, {label}}));
+        if (on) return ldp.bindings->localLbtLabelIs({f, {label}});
+        return void(ldp.bindings->localLbtLabelDel({f, {label}}));
       case 8:
       case 9:
-        if (on) return bindings->peerLbtLabelIs({router, f, {label}});
-        return void(bindings->peerLbtLabelDel({router, f, {label}}));
+        if (on) return ldp.bindings->peerLbtLabelIs({router, f, {label}});
+        return void(ldp.bindings->peerLbtLabelDel({router, f, {label}}));
       case 10:
-        if (!on) return bindings->localLbtFilteredFecIs({f});
-        return void(bindings->localLbtFilteredFecDel(f));
+        if (!on) return ldp.bindings->localLbtFilteredFecIs({f});
+        return void(ldp.bindings->localLbtFilteredFecDel(f));
       case 11:
-        if (on) return bindings->peerLbtUseEntropyLabelIs({router, f});
-        return void(bindings->peerLbtUseEntropyLabelDel({router, f}));
+        if (on) return ldp.bindings->peerLbtUseEntropyLabelIs({router, f});
+        return void(ldp.bindings->peerLbtUseEntropyLabelDel({router, f}));
       case 12:
       case 13: {
-        const auto vrf = resolver.answers->vrfIs(defaultVrf);
+        const auto vrf = one.answers->vrfIs(defaultVrf);
         if (!on) return void(vrf->nexthopDel(f.prefix().ipGenAddr()));
         return vrf->nexthopIs(f.prefix().ipGenAddr(), {{1 + below(3)}, {.metric = below(2), .preference = 110}});
       }
@@ -125,11 +122,11 @@ struct RandomRoad : AgentHost {
         Routing::NexthopResolverIdVia vias;
         for (uint32_t i = 0; i < kNextHops; ++i)
           if (below(3) == 0) vias.insert({.nextHop = nextHop(i), .intf = intf(i), .weight = 1 + below(2)});
-        return resolver.ways->vrfIs(defaultVrf)->nexthopResolverIdViaIs({1 + below(3)}, vias);
+        return one.ways->vrfIs(defaultVrf)->nexthopResolverIdViaIs({1 + below(3)}, vias);
       }
       default: {
         const auto& [source, lfib] = lfibsOfOthers[below(3)];
-        return changeLfib(*lfib, random, source);
+        return Testbed::changeLfib(*lfib, random, source);
       }
     }
   }
@@ -138,8 +135,8 @@ struct RandomRoad : AgentHost {
   void settle() {
     meddler = nullptr;
     if (!std::exchange(running, true)) start();
-    for (const Resolver& resolver : resolvers) {
-      const auto vrf = resolver.ways->vrfIs(defaultVrf);
+    for (const Resolver& one : resolvers) {
+      const auto vrf = one.ways->vrfIs(defaultVrf);
       for (uint32_t id = 1; id <= 3; ++id)
         if (!vrf->nexthopResolverIdViaHas({id})) vrf->nexthopResolverIdViaIs({id}, {});
     }
@@ -148,7 +145,7 @@ struct RandomRoad : AgentHost {
 
   std::map<uint32_t, std::set<Mpls::FwdEqvClass>> claimants() const {
     std::map<uint32_t, std::set<Mpls::FwdEqvClass>> result;
-    for (const auto& claim : bindings->localLbtLabel()) result[claim.stack.top().value()].insert(claim.fec);
+    for (const auto& claim : ldp.bindings->localLbtLabel()) result[claim.stack.top().value()].insert(claim.fec);
     return result;
   }
 
@@ -164,7 +161,7 @@ struct RandomRoad : AgentHost {
       });
     }
     shared<Tunnel::TunnelTable::LdpTunnelTable>("tunnel/tunnelTable/ldp")->entryDelAll();
-    for (const Resolver& resolver : resolvers) resolver.questions->vrfDelAll();
+    for (const Resolver& one : resolvers) one.questions->vrfDelAll();
     const auto status = central<Mpls::Api::Status>("mpls/status");
     status->extraForwardingInfoDelAll();
     status->dsMappingSourceColl()->dsMappingSourceDelAll();
@@ -173,12 +170,7 @@ struct RandomRoad : AgentHost {
   std::mt19937& random;
   bool running = false;
   Ptr<Kiv::StateMachine> meddler;
-  Ptr<Ldp::LdpIdIntfIpMappingTable> neighbours = Lumo::make<Ldp::LdpIdIntfIpMappingTable>();
-  const Resolver resolvers[2] = {
-      {answers, ways, questions},
-      {central<Routing::NexthopStatus>("l3/ldp-over-rsvp-resolver/status/mplsLfibLdp"),
-       central<Routing::NexthopResolverForwardingStatus>("l3/ldp-over-rsvp-resolver/forwardingStatus"),
-       central<Routing::NexthopConfig>("l3/ldp-over-rsvp-resolver/config/mplsLfibLdp")}};
+  const Resolver resolvers[2] = {resolver, Resolver(*this, Resolver::kOverRsvp)};
   const std::pair<Source, Ptr<LfibStatus>> lfibsOfOthers[3] = {
       {Source::bgpL2Evpn, shared<LfibStatus>("mpls/protoLfibInputDir/bgpL2Evpn")},
       {Source::rsvp, shared<LfibStatus>("mpls/protoLfibInputDir/rsvp")},
@@ -256,7 +248,7 @@ struct Published {
 
 TEST(RoadRandomTest, LeadsWhereAFreshAgentGets) {
   size_t routes = 0, tunnels = 0, contested = 0;
-  forEachSeed(300, [&](std::mt19937& random) {
+  Testbed::forEachSeed(300, [&](std::mt19937& random) {
     const Lumo::ReportedLines conflicts;
     RandomRoad road(random);
     for (int i = 0; i < 300; ++i) road.step();
@@ -286,6 +278,7 @@ TEST(RoadRandomTest, LeadsWhereAFreshAgentGets) {
     }
     EXPECT_EQ(found.text, expected.text);
   });
+  if (!Testbed::usualSeeds()) return;
   EXPECT_GT(routes, 100u);
   EXPECT_GT(tunnels, 100u);
   EXPECT_GT(contested, 100u);

@@ -1,8 +1,8 @@
 #include <functional>
 #include <random>
 
-#include "MplsAgent/agent/TestAgent.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/TestAgent.h"
 
 namespace MplsAgent {
 namespace {
@@ -11,8 +11,6 @@ using Mpls::LFib::Source;
 
 // One LDP label on the whole road: what LDP, its peer and a resolver say, and what becomes of it in every table.
 struct RoadTest : testing::Test, LdpLabel {
-  void idle() { host.scheduler()->runUntilIdle(); }
-
   // The LFIB holds the route, its via set and its via, and nothing else.
   void expectRoute(const Mpls::LfibStatus& lfib) const {
     ASSERT_EQ(lfib.lfibRoutes(), 1u);
@@ -41,7 +39,7 @@ TEST_F(RoadTest, ALabelGetsToTheHardwareAndGoesAgain) {
   config->mplsRoutingIs(true);
   ldpSays();
   idle();
-  EXPECT_TRUE(questions->vrf(defaultVrf)->nexthopHas(address));
+  EXPECT_TRUE(resolver.questions->vrf(defaultVrf)->nexthopHas(address));
   expectEmpty(ldpLfib());
   resolverSays();
   idle();
@@ -62,20 +60,20 @@ TEST_F(RoadTest, ALabelGetsToTheHardwareAndGoesAgain) {
   ASSERT_EQ(tunnel.via.size(), 1u);
   EXPECT_EQ(tunnel.via[0].labelOperation.labelStack, Zonet::DynamicMplsLabelStack{200});
 
-  bindings->peerLbtLabelDel(peerLabel);
+  ldp.bindings->peerLbtLabelDel(peerLabel);
   idle();
   expectEmpty(ldpLfib());
   expectEmpty(*transit);
   EXPECT_EQ(tunnels->entrys(), 0u);
-  EXPECT_TRUE(questions->vrf(defaultVrf)->nexthopHas(address));
+  EXPECT_TRUE(resolver.questions->vrf(defaultVrf)->nexthopHas(address));
 
-  bindings->peerLbtLabelIs(peerLabel);
+  ldp.bindings->peerLbtLabelIs(peerLabel);
   idle();
   expectRoute(*transit);
   EXPECT_TRUE(tunnels->entryHas({0x300000000001}));
 
   // Its router may come back soon.
-  const auto status = ldp->grStatus(defaultVrf);
+  const auto status = ldp.status->grStatus(defaultVrf);
   const auto neighbours = status->mappingTable();
   status->mappingTableIs(Lumo::make<Ldp::LdpIdIntfIpMappingTable>());
   host.scheduler()->runFor(4.9);
@@ -86,12 +84,12 @@ TEST_F(RoadTest, ALabelGetsToTheHardwareAndGoesAgain) {
   idle();
   expectRoute(*transit);
 
-  bindings->localLbtLabelDel({fec, {100}});
+  ldp.bindings->localLbtLabelDel({fec, {100}});
   idle();
   expectEmpty(*transit);
-  EXPECT_FALSE(questions->vrf(defaultVrf)->nexthopHas(address));
-  ldp->grStatusDel(defaultVrf);
-  EXPECT_EQ(questions->vrfs(), 0u);
+  EXPECT_FALSE(resolver.questions->vrf(defaultVrf)->nexthopHas(address));
+  ldp.status->grStatusDel(defaultVrf);
+  EXPECT_EQ(resolver.questions->vrfs(), 0u);
 }
 
 TEST_F(RoadTest, TheHardwareForwardsWhileTheAgentIsAway) {
@@ -125,7 +123,7 @@ TEST_F(RoadTest, TheHardwareForwardsWhileTheAgentIsAway) {
   expectRoute(*transit);
 
   host.crash("Mpls");
-  bindings->peerLbtLabelDel(peerLabel);
+  ldp.bindings->peerLbtLabelDel(peerLabel);
   start();
   host.scheduler()->runFor(4.9);
   expectRoute(*transit);
@@ -159,12 +157,29 @@ TEST_F(RoadTest, NothingLeavesTheHardwareUntilAllLabelsAreMergedAgain) {
   EXPECT_EQ(transit->lfibRoutes(), 99u);
 }
 
+TEST_F(RoadTest, TheLfibOfEachOtherAgentCountsAsItsSource) {
+  const std::pair<const char*, Source> inputs[] = {
+      {"gribi", Source::ribInjection}, {"bgpL2Evpn", Source::bgpL2Evpn},   {"bgpL3Vpn", Source::bgpL3Vpn},
+      {"rsvp", Source::rsvp},          {"rsvpAlt", Source::rsvpAlternate}, {"pseudowire", Source::pseudowire},
+      {"mldp", Source::mldp},          {"srtepolicy", Source::srTePolicy}, {"srp2mp", Source::srP2mp}};
+  config->mplsRoutingIs(true);
+  central<SrTePolicy::Status>("te/segmentrouting/srtepolicy/status")->enabledIs(true);
+  start();
+  for (uint32_t label = 100; const auto& [agent, source] : inputs) {
+    const Mpls::LfibViaSetKey viaSet{.id = 1, .source = source};
+    lfibOf(agent)->viaSetIs(Mpls::LfibViaSet(viaSet));
+    lfibOf(agent)->lfibRouteIs({.routeKey = {++label}, .viaSetKey = viaSet, .source = source});
+    idle();
+    EXPECT_EQ(transit->lfibRoute({label}).source, source) << agent;
+  }
+}
+
 // Calls back on whatever the agent says about labels.
 struct Listener final : Kiv::StateMachine {
   Listener(const AgentHost& agent, const std::function<void()>& hear) {
     watch<Mpls::LfibStatus::lfibRouteAttr>(agent.transit, [=](auto&) { hear(); });
     watch<Tunnel::TunnelTable::LdpTunnelTable::entryAttr>(agent.tunnels, [=](auto&) { hear(); });
-    watch<Routing::NexthopConfig::vrfAttr>(agent.questions, [=](auto&) { hear(); });
+    watch<Routing::NexthopConfig::vrfAttr>(agent.resolver.questions, [=](auto&) { hear(); });
     watch<Mpls::DownstreamMappingSourceColl::dsMappingSourceAttr>(agent.mappings, [=](auto&) { hear(); });
   }
   void handleInitialized() override {}
@@ -174,13 +189,13 @@ TEST_F(RoadTest, NothingIsLeftOfALabelWhenItsProtocolGoesAndAllIsThereWhenItIsBa
   ldpSays();
   resolverSays();
   start();
-  const auto neighbours = ldp->grStatus(defaultVrf)->mappingTable();
+  const auto neighbours = ldp.status->grStatus(defaultVrf)->mappingTable();
   std::mt19937 random(1);
   const auto change = [&] {
     if (random() % 2)
       config->mplsRoutingIs(!config->mplsRouting());
-    else if (!ldp->grStatusDel(defaultVrf))
-      ldp->grStatusIs(defaultVrf)->mappingTableIs(neighbours);
+    else if (!ldp.status->grStatusDel(defaultVrf))
+      ldp.status->grStatusIs(defaultVrf)->mappingTableIs(neighbours);
   };
   uint32_t changesMeanwhile = 0;  // while the agent is in the midst of something
   const auto listener = Kiv::machine<Listener>(*this, [&] {
@@ -207,8 +222,8 @@ TEST_F(RoadTest, NothingIsLeftOfALabelWhenItsProtocolGoesAndAllIsThereWhenItIsBa
         idle();
     }
     changesMeanwhile = 0;
-    const bool on = config->mplsRouting() && ldp->grStatuss();
-    ASSERT_EQ(questions->vrfs(), on);
+    const bool on = config->mplsRouting() && ldp.status->grStatuss();
+    ASSERT_EQ(resolver.questions->vrfs(), on);
     ASSERT_TRUE(on || !tunnels->entrys());
     if (random() % 4) continue;
     host.scheduler()->runFor(5);

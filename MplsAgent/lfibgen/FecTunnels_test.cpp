@@ -49,8 +49,12 @@ TEST_F(LdpTunnelsTest, AnEntrySaysHowToReachTheFec) {
   const Zonet::IpGenAddr nextHop("10.0.1.2");
   const Zonet::IntfId tunnel = Zonet::DynamicTunnelIntfId::tunnelIdToIntfId(9);
   Mpls::ViaSet viaSet;
-  viaSet.viaIs({nextHop, Zonet::MplsLabelAction::swap, {200}, intf, {}, 1});
-  viaSet.viaIs({nextHop, Zonet::MplsLabelAction::pop, {3}, tunnel});
+  viaSet.viaIs({.nextHop = nextHop,
+                .labelAction = Zonet::MplsLabelAction::swap,
+                .labelStack = {200},
+                .intf = intf,
+                .fibViaFlag = 1});
+  viaSet.viaIs({.nextHop = nextHop, .labelAction = Zonet::MplsLabelAction::pop, .labelStack = {3}, .intf = tunnel});
   tunnels->publish(*fecConfig, viaSet, true, true);
   const LdpTunnelTableEntry entry = table->entry({0x300000000001});
   EXPECT_EQ(entry.metricPref, fecConfig->metricPref());

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include "MplsAgent/split/RandomTest.h"
 #include "platform/kiv/Kiv.h"
+#include "testbed/RandomLfib.h"
+#include "testbed/Seeds.h"
 
 namespace MplsAgent {
 namespace {
@@ -52,7 +53,7 @@ struct Reader final : Kiv::StateMachine {
 };
 
 TEST(ViaKeyLfibSplitSm, AnyHistoryEndsAsAFreshStart) {
-  forEachSeed(400, [](std::mt19937& random) {
+  Testbed::forEachSeed(400, [](std::mt19937& random) {
     World world;
     world.scheduler->sliceIs(3);
     int depth = 0;

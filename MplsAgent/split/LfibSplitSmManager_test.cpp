@@ -4,8 +4,9 @@
 #include <set>
 #include <sstream>
 
-#include "MplsAgent/split/RandomTest.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/RandomLfib.h"
+#include "testbed/Seeds.h"
 
 namespace MplsAgent {
 namespace {
@@ -83,14 +84,14 @@ std::map<LfibSplitType, Content> expected(const LfibStatus& lfib) {
 }
 
 TEST(LfibSplit, TheOutputsHoldWhatTheMergedLfibHoldsWhateverHappened) {
-  forEachSeed(200, [](std::mt19937& random) {
+  Testbed::forEachSeed(200, [](std::mt19937& random) {
     Split split;
     split.scheduler->sliceIs(1 + random() % 5);
     for (const auto lfibSplit : lfibSplitTypes)
-      for (int left = 0; left < 10; ++left) changeLfib(*split.output.lfib(lfibSplit), random);
+      for (int left = 0; left < 10; ++left) Testbed::changeLfib(*split.output.lfib(lfibSplit), random);
     split.start();
     for (int step = 0; step < 300; ++step) {
-      changeLfib(*split.lfib, random);
+      Testbed::changeLfib(*split.lfib, random);
       if (random() % 3 == 0) split.scheduler->runNext();
       if (random() % 30 == 0) split.config->mplsRoutingIs(random() % 2);
       if (random() % 50 == 0) split.scheduler->runFor(2);

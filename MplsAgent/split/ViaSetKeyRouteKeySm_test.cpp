@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <set>
 
-#include "MplsAgent/split/RandomTest.h"
 #include "MplsAgent/split/ViaSetKeyViaKeySm.h"
 #include "platform/kiv/Kiv.h"
+#include "testbed/RandomLfib.h"
+#include "testbed/Seeds.h"
 
 namespace MplsAgent {
 namespace {
@@ -30,7 +31,7 @@ auto sorted(const auto& relation) {
 }
 
 TEST(LfibRelations, FollowTheLfibWhateverHappens) {
-  forEachSeed(300, [](std::mt19937& random) {
+  Testbed::forEachSeed(300, [](std::mt19937& random) {
     auto lfib = Lumo::make<LfibStatus>();
     auto routes = Lumo::make<Routes>("lvskrkic");
     auto vias = Lumo::make<Vias>("lvskvkic");
@@ -38,17 +39,17 @@ TEST(LfibRelations, FollowTheLfibWhateverHappens) {
     auto meddler = Kiv::machine<Meddler>(routes, vias, [&] {
       if (depth == 3 || random() % 3) return;
       ++depth;
-      changeLfib(*lfib, random);
+      Testbed::changeLfib(*lfib, random);
       --depth;
     });
     auto routeSm = Kiv::machine<ViaSetKeyRouteKeySm>(lfib, routes);
     auto viaSm = Kiv::machine<ViaSetKeyViaKeySm>(lfib, vias);
     for (int step = 0; step < 150; ++step) {
-      changeLfib(*lfib, random);
+      Testbed::changeLfib(*lfib, random);
       if (step % 50) continue;
       routeSm = nullptr;
       viaSm = nullptr;
-      for (int missed = 0; missed < 5; ++missed) changeLfib(*lfib, random);
+      for (int missed = 0; missed < 5; ++missed) Testbed::changeLfib(*lfib, random);
       routeSm = Kiv::machine<ViaSetKeyRouteKeySm>(lfib, routes);
       viaSm = Kiv::machine<ViaSetKeyViaKeySm>(lfib, vias);
     }

@@ -37,7 +37,8 @@ TEST(EntityManager, GivesEveryAgentTheSameEntityWhoeverComesFirst) {
   auto dir = reader->mount<Kiv::Dir>("mpls", Access::read);
   ASSERT_TRUE(dir);
   EXPECT_EQ(dir->entityPtr("config"), written);
-  EXPECT_EQ(writer->entity("mpls/late"), dir->createEntity("StoreTest::Status", "late"));
+  const auto late = dir->createEntity("StoreTest::Status", "late");
+  EXPECT_EQ(writer->entity("mpls/late"), late);
 }
 
 TEST(EntityManager, RefusesByNameAndChangesNothing) {

@@ -1,28 +1,9 @@
 #pragma once
-#include <gtest/gtest.h>
-
-#include <cstdlib>
 #include <random>
-#include <string>
 
 #include "platform/mpls/lfib/LfibStatus.h"
 
-// For randomised tests.
-
-namespace MplsAgent {
-
-// Runs a test on the seeds 1 to `count`, up to the first that fails; its message says "SEED=17". With that in the
-// environment only this seed runs.
-template <class Test>
-void forEachSeed(uint32_t count, Test test) {
-  const char* only = std::getenv("SEED");
-  const uint32_t first = only ? static_cast<uint32_t>(std::stoul(only)) : 1;
-  for (uint32_t seed = first; seed <= (only ? first : count) && !testing::Test::HasFailure(); ++seed) {
-    SCOPED_TRACE("SEED=" + std::to_string(seed));
-    std::mt19937 random(seed);
-    test(random);
-  }
-}
+namespace Testbed {
 
 // Adds, replaces or removes one entry of a small LFIB. Via sets mix vias of all types, one without a table included.
 inline void changeLfib(Mpls::LfibStatus& lfib, std::mt19937& random,
@@ -63,4 +44,4 @@ inline void changeLfib(Mpls::LfibStatus& lfib, std::mt19937& random,
   }
 }
 
-}  // namespace MplsAgent
+}  // namespace Testbed
