@@ -12,11 +12,12 @@
 #include "platform/srstatus/Status.h"
 #include "platform/tunnel/IgpTunnelTable.h"
 #include "platform/tunnel/SrTunnelIdxAllocator.h"
+#include "platform/zok/Backlog.h"
 
 namespace MplsAgent {
 
-// What the machines that work for one IGP's segment routing share. Its SrIgpSm fills it; all others only read it, and
-// write into the tables that it names.
+// What the machines that work for one IGP's segment routing share, from its set-up to its end. Its SrIgpSm fills
+// it; all others only read it, and write into the tables that it names.
 class SrIgpContext final : public Kiv::Entity {
  public:
   SrIgpContext(const SrIgpMplsSource& mplsSource, Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus)
@@ -25,7 +26,6 @@ class SrIgpContext final : public Kiv::Entity {
   const SrIgpMplsSource& mplsSource() const { return mplsSource_; }
   const std::string& igpName() const { return igpName_; }
   const Kiv::Ptr<const Mpls::SegmentRouting::Status>& srCorestoreStatus() const { return srCorestoreStatus_; }
-  // The requests stand while segment routing goes off and on.
   const Kiv::Ptr<PeerBindingTableRequests>& plbtRequests() const { return plbtRequests_; }
   // What TI-LFA has found for an address family: empty while that has no fast reroute, never null.
   const Kiv::Ptr<TiLfa::PqStatus>& pqStatus(Zonet::AddressFamily af) const { return repairs(af).pqStatus; }
@@ -36,14 +36,14 @@ class SrIgpContext final : public Kiv::Entity {
     return repairs(af).nodeSegments;
   }
 
-  // There from the start.
   KIV_VALUE(Kiv::Ptr<const Memtab::SegmentRouting::Status>, srMemtabStatus)
   KIV_VALUE(Kiv::Ptr<Memtab::SegmentRouting::ProtectedSegment>, srProtectedSegment)
   KIV_VALUE(Memtab::Fib::Adjacencies, adjacencies)
 
-  // The rest is there while segment routing is set up. OSPF has no binding tables for IPv6.
+  // The labels of this router and of its peers; OSPF has none for IPv6. The backlog counts the work on them.
   KIV_MAP(Zonet::AddressFamily, Kiv::Ptr<Mpls::LabelBindingTable>, llbt)
   KIV_MAP(Zonet::AddressFamily, Kiv::Ptr<Mpls::LabelBindingTableColl>, plbt)
+  KIV_VALUE(Kiv::Ptr<Zok::Backlog>, labelBindingBacklog)
   // The routes of the adjacency segments.
   KIV_MAP(Zonet::AddressFamily, Kiv::Ptr<Mpls::LfibStatus>, adjLfib)
   KIV_VALUE(Kiv::Ptr<Tunnel::TunnelTable::SrTunnelTableBase>, srTunnelTable)
@@ -56,6 +56,7 @@ class SrIgpContext final : public Kiv::Entity {
   KIV_VALUE(bool, srProxySegDefaultPopEnabled)
   KIV_VALUE(Kiv::Ptr<Mpls::LabelBindingTable>, llbtProxySegDefaultPop)
   KIV_VALUE(Kiv::Ptr<Mpls::LabelBindingTableColl>, plbtProxySegDefaultPop)
+  KIV_VALUE(Kiv::Ptr<Zok::Backlog>, proxySegBacklog)
 
  private:
   struct Repairs {
@@ -74,8 +75,8 @@ class SrIgpContext final : public Kiv::Entity {
 
 // What the agent knows of segment routing.
 class SrContext final : public Kiv::Entity {
-  // By name, the IGPs whose segment routing is on. A context enters when it is set up, and leaves before anything in it
-  // is torn down.
+  // By name, the IGPs whose segment routing is on. A context enters when it is set up, and leaves before its machines
+  // end. An IGP that comes back has a new one.
   KIV_MAP(std::string, Kiv::Ptr<SrIgpContext>, srIgpCtx)
   // The backup tunnels of all IGPs. It is there before the first context.
   KIV_VALUE(Kiv::Ptr<TiLfa::DedupTunnelTable>, dedupTiLfaTunnelTable)

@@ -4,6 +4,7 @@
 namespace Memtab::SegmentRouting {
 
 // Both tables of prefix segments as one, by PrefixAlgoKey: algorithm 0 is in the first, all others in the second.
+// Should the second have algorithm 0 too, find() prefers the first, and a walk meets both.
 //
 //   segments.find(key)
 //   for (const PrefixSegmentWithAlgo& segment : segments) ...
@@ -16,8 +17,10 @@ class PrefixSegments {
 
   // Null when there is no such segment; valid until the tables next change.
   const PrefixSegmentInfo* find(const PrefixAlgoKey& key) const {
-    if (key.algorithm) return infoOf(Status::prefixSegmentWithAlgoAttr::read(*status_, key));
-    return infoOf(Status::prefixSegmentAttr::read(*status_, key.prefix));
+    const PrefixSegment* plain = key.algorithm ? nullptr : Status::prefixSegmentAttr::read(*status_, key.prefix);
+    if (plain) return &plain->info;
+    const PrefixSegmentWithAlgo* withAlgo = Status::prefixSegmentWithAlgoAttr::read(*status_, key);
+    return withAlgo ? &withAlgo->info : nullptr;
   }
 
   // Calls f<Table>() with the attribute of each table.
@@ -32,9 +35,7 @@ class PrefixSegments {
   class Iterator {
    public:
     explicit Iterator(const Status& status)
-        : plain_(status.prefixSegment().begin()), withAlgo_(status.prefixSegmentWithAlgo().begin()) {
-      skipMisplaced();
-    }
+        : plain_(status.prefixSegment().begin()), withAlgo_(status.prefixSegmentWithAlgo().begin()) {}
     PrefixSegmentWithAlgo operator*() const {
       if (!plain_.walk.valid()) return *withAlgo_;
       return {{(*plain_).prefix}, (*plain_).info};
@@ -42,15 +43,10 @@ class PrefixSegments {
     void operator++() {
       if (plain_.walk.valid()) return ++plain_;
       ++withAlgo_;
-      skipMisplaced();
     }
     bool operator!=(End) const { return plain_.walk.valid() || withAlgo_.walk.valid(); }
 
    private:
-    void skipMisplaced() {
-      while (withAlgo_.walk.valid() && (*withAlgo_).prefixAlgo.algorithm == 0) ++withAlgo_;
-    }
-
     KivMemtab::TableRange<PrefixSegment>::Iterator plain_;
     KivMemtab::TableRange<PrefixSegmentWithAlgo>::Iterator withAlgo_;
   };
@@ -58,8 +54,6 @@ class PrefixSegments {
   End end() const { return {}; }
 
  private:
-  static const PrefixSegmentInfo* infoOf(const auto* segment) { return segment ? &segment->info : nullptr; }
-
   Kiv::Ptr<const Status> status_;
 };
 

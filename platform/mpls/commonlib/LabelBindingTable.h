@@ -49,6 +49,22 @@ struct RouterIdFecKey {
   Mpls::FwdEqvClass fec;
   KIV_FIELDS(CommonLibMemtab::RouterIdFecKey, routerId, fec)
   const RouterIdFecKey& key() const { return *this; }
+  size_t hash() const { return routerId.hash() + fec.hash(); }
+};
+
+// When a binding last got a label, in seconds of UTC.
+struct LocalLbtLastUpdateEntry {
+  Mpls::FwdEqvClass fec;
+  double lastUpdate = 0;
+  KIV_FIELDS(CommonLibMemtab::LocalLbtLastUpdateEntry, fec, lastUpdate)
+  const Mpls::FwdEqvClass& key() const { return fec; }
+};
+
+struct PeerLbtLastUpdateEntry {
+  RouterIdFecKey binding;
+  double lastUpdate = 0;
+  KIV_FIELDS(CommonLibMemtab::PeerLbtLastUpdateEntry, binding, lastUpdate)
+  const RouterIdFecKey& key() const { return binding; }
 };
 
 class LabelBindingTable final : public Kiv::Entity {
@@ -58,10 +74,12 @@ class LabelBindingTable final : public Kiv::Entity {
   // FECs whose packets may carry an entropy label.
   KIV_TABLE(FecEntry, localLbtUseEntropyLabel)
   KIV_TABLE(LocalLbtFecLabelSetFlagsEntry, localLbtFecLabelSetFlags)
+  KIV_TABLE(LocalLbtLastUpdateEntry, localLbtLastUpdate)
 
   KIV_TABLE(PeerLbtLabelKey, peerLbtLabel)
   KIV_TABLE(RouterIdFecKey, peerLbtFilteredFec)
   KIV_TABLE(RouterIdFecKey, peerLbtUseEntropyLabel)
+  KIV_TABLE(PeerLbtLastUpdateEntry, peerLbtLastUpdate)
 };
 
 }  // namespace CommonLibMemtab

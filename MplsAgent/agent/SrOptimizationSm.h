@@ -1,0 +1,30 @@
+#pragma once
+#include "MplsAgent/state/LfibGenSource.h"
+#include "platform/mpls/config/Config.h"
+#include "platform/mpls/lfib/LfibStatus.h"
+
+namespace MplsAgent {
+
+// Tells the label sources of segment routing whether their tunnels, and their routes, may point to adjacencies of the
+// FIB. Both are the operator's choice; tunnels also list their vias while BGP labeled unicast has any route.
+//
+// The row of a source in LfibGenTraits says which changes reach it, and whether it starts with the flags as they stand.
+class SrOptimizationSm final : public Kiv::StateMachine {
+ public:
+  SrOptimizationSm(Kiv::Ptr<const Mpls::Config> mplsConfig, Kiv::Ptr<const Mpls::LfibStatus> bgpLuLfib,
+                   Kiv::Ptr<const LfibGenSourceColl> lfibGenSourceColl);
+
+ private:
+  void handleInitialized() override;
+  void handleLfibGen(Mpls::LFib::Source source);
+  bool wantsOptimizedTunnels() const;
+  void updateOptimiseSrTunnels();
+  void updateEnableLfibOptimizations();
+
+  const Kiv::Ptr<const Mpls::Config> mplsConfig_;
+  const Kiv::Ptr<const Mpls::LfibStatus> bgpLuLfib_;
+  const Kiv::Ptr<const LfibGenSourceColl> lfibGenSourceColl_;
+  bool optimizeSrTunnels_ = true, enableLfibOptimizations_ = true;
+};
+
+}  // namespace MplsAgent

@@ -1,0 +1,44 @@
+#pragma once
+#include "MplsAgent/sr/SrInputs.h"
+#include "platform/kiv/Machines.h"
+#include "platform/kiv/Rerun.h"
+
+namespace MplsAgent {
+
+// Segment routing of one IGP. It is set up while MPLS is on and the IGP's status names this router: a context with
+// empty tables is made, the machines that fill them start, and last the context enters the SrContext. When either goes
+// off the context leaves first, then the machines end. Nothing is emptied: the tables go with the last who holds them,
+// and the next set-up has new ones, so whoever hears late of a change never mistakes the one for the other.
+class SrIgpSm final : public Kiv::StateMachine {
+ public:
+  SrIgpSm(const SrIgpMplsSource& igp, Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus, SrInputs inputs);
+
+  const Kiv::Ptr<const Mpls::SegmentRouting::Status>& srCorestoreStatus() const { return srCorestoreStatus_; }
+
+ private:
+  void handleInitialized() override;
+  void handleDelete() override;
+  void handleProtocolAgentModel();
+  void computeProtocolStatus();
+  void handleProtocolStatus();
+  void setupSrCtx();
+  void setupLbt(Zonet::AddressFamily af);
+  void setupTunnelTables();
+  void cleanupSrCtx();
+  void setupSrProxySegDefaultPopCtx();
+  void cleanupSrProxySegDefaultPopCtx();
+
+  const SrIgpMplsSource& igp_;
+  const std::string igpName_;
+  const Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus_;
+  const SrInputs inputs_;
+  const Kiv::Ptr<const Memtab::SegmentRouting::Status> srMemtabStatus_;
+  const Kiv::Ptr<Memtab::SegmentRouting::ProtectedSegment> srProtectedSegment_;
+  Kiv::Rerun rerun_;
+  bool modelChanged_ = false;  // since the set-up
+  // There while segment routing is set up; the machines of the proxy segments only while these are popped by default.
+  Kiv::Ptr<SrIgpContext> srIgpCtx_;
+  Kiv::Machines machines_, proxyMachines_;
+};
+
+}  // namespace MplsAgent

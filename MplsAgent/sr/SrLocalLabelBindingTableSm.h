@@ -1,0 +1,53 @@
+#pragma once
+#include "MplsAgent/sr/SrLabels.h"
+#include "platform/srstatus/PrefixSegments.h"
+#include "platform/zok/WalkQueue.h"
+
+namespace MplsAgent {
+
+// Keeps the label that this router binds to each prefix segment of an IGP in the local binding tables. A change that
+// concerns one prefix is written within its notice; the start, a new SRGB and whatever else concerns all, in slices.
+//
+// The tables must be empty at the start, and are left as they are at the end.
+class SrLocalLabelBindingTableSm : public Kiv::StateMachine {
+ public:
+  using Tables = SrLabels::ByFamily<Mpls::LabelBindingTable>;
+
+  SrLocalLabelBindingTableSm(Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus,
+                             Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus, Tables tables,
+                             Kiv::Ptr<Zok::TaskScheduler> scheduler);
+
+ protected:
+  // Whether the segment is bound here at all.
+  virtual bool canAddLlbtEntry(const Memtab::SegmentRouting::PrefixSegmentInfo&) const { return true; }
+
+ private:
+  using PrefixAlgoKey = Mpls::SegmentRouting::PrefixAlgoKey;
+
+  void handleInitialized() override;
+  void handlePrefixSegment(const PrefixAlgoKey& key);
+  void handlePrefixSegmentFlags(const Mpls::RouterId& router, const PrefixAlgoKey& key);
+  void handleIpReachability(const Zonet::IpGenPrefix& prefix);
+  void handleLocalReachabilities();
+  void handleGlobalBlock();
+  void syncPrefixSegmentLabelBindings();
+  void refresh(const PrefixAlgoKey& key);
+  void updateLabelBinding(const PrefixAlgoKey& key, const Memtab::SegmentRouting::PrefixSegmentInfo& info);
+
+  const Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
+  const Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus_;
+  const Memtab::SegmentRouting::PrefixSegments segments_;
+  const Tables tables_;
+  Zok::WalkQueue walks_;
+};
+
+// The same for proxy segments alone.
+class SrLocalLabelBindingTableProxySegmentOnlySm final : public SrLocalLabelBindingTableSm {
+ public:
+  using SrLocalLabelBindingTableSm::SrLocalLabelBindingTableSm;
+
+ private:
+  bool canAddLlbtEntry(const Memtab::SegmentRouting::PrefixSegmentInfo& info) const override { return info.isProxy(); }
+};
+
+}  // namespace MplsAgent

@@ -1,0 +1,78 @@
+#pragma once
+#include <optional>
+#include <set>
+
+#include "MplsAgent/sr/SrLabels.h"
+#include "MplsAgent/state/PeerBindingTableRequests.h"
+#include "platform/srstatus/PrefixSegments.h"
+#include "platform/zok/TaskScheduler.h"
+
+namespace MplsAgent {
+
+// Keeps a binding table for each requested router of an IGP, with the label that this peer expects for each prefix
+// segment. A change that concerns one segment is written within its notice, for all peers or for one. A router that is
+// requested or no longer, or has a new SRGB, waits for its review, which goes through all segments in slices.
+//
+// The collections must be empty at the start, and are left as they are at the end.
+class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
+ public:
+  using Tables = SrLabels::ByFamily<Mpls::LabelBindingTableColl>;
+
+  SrPeerLabelBindingTableSm(Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus,
+                            Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus, Tables tables,
+                            Kiv::Ptr<const PeerBindingTableRequests> bindingTableRequests,
+                            Kiv::Ptr<Zok::TaskScheduler> scheduler);
+
+ protected:
+  // Whether the segment is bound here at all.
+  virtual bool canAddPlbtEntry(const Memtab::SegmentRouting::PrefixSegmentInfo&) const { return true; }
+  // What is bound where the peer expects this label, or none.
+  virtual Zonet::MplsLabel postProcessLabel(Zonet::MplsLabel label) const { return label; }
+
+ private:
+  using PrefixAlgoKey = Mpls::SegmentRouting::PrefixAlgoKey;
+  // The review under way, and how far it has come.
+  struct Review {
+    Review(const Mpls::RouterId& peer, const Memtab::SegmentRouting::PrefixSegments& all)
+        : router(peer), segment(all.begin()) {}
+    const Mpls::RouterId router;
+    Memtab::SegmentRouting::PrefixSegments::Iterator segment;
+  };
+
+  void handleInitialized() override;
+  void addToReviewQueue(const Mpls::RouterId& router);
+  void drainReviewQueue();
+  void addOrDeletePeerLabelBindingTable(const Mpls::RouterId& router);
+  void handlePrefixSegment(const PrefixAlgoKey& key);
+  void updatePeerLabelBindingForPrefixFromRouter(const PrefixAlgoKey& key, const Mpls::RouterId& router);
+  void updatePeerLabelBinding(const Mpls::RouterId& router, const PrefixAlgoKey& key);
+  void updatePeerLabelBinding(Mpls::LabelBindingTable& table, const PrefixAlgoKey& key,
+                              const Memtab::SegmentRouting::PrefixSegmentInfo& info);
+  // None for a segment that is absent, or not bound here.
+  std::optional<Memtab::SegmentRouting::PrefixSegmentInfo> segment(const PrefixAlgoKey& key) const;
+
+  const Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
+  const Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus_;
+  const Memtab::SegmentRouting::PrefixSegments segments_;
+  const Tables tables_;
+  const Kiv::Ptr<const PeerBindingTableRequests> bindingTableRequests_;
+  std::set<Mpls::RouterId> reviewQueue_;
+  Mpls::RouterId lastReviewed_;
+  std::optional<Review> review_;
+  Zok::WorkTask reviewTask_;
+};
+
+// Binds implicit null to a proxy segment for just those peers that have no label for it. Routes made from these tables
+// pop the label where the packet could go no further with it.
+class SrPeerLabelBindingTableProxySegmentDefaultPopSm final : public SrPeerLabelBindingTableSm {
+ public:
+  using SrPeerLabelBindingTableSm::SrPeerLabelBindingTableSm;
+
+ private:
+  bool canAddPlbtEntry(const Memtab::SegmentRouting::PrefixSegmentInfo& info) const override { return info.isProxy(); }
+  Zonet::MplsLabel postProcessLabel(Zonet::MplsLabel label) const override {
+    return label ? Zonet::MplsLabel() : Zonet::MplsLabel::implicitNull;
+  }
+};
+
+}  // namespace MplsAgent

@@ -1,0 +1,54 @@
+#include "MplsAgent/sr/SrPublishedTablesSm.h"
+
+#include "platform/trace/Trace.h"
+
+namespace MplsAgent {
+
+TRACE_MODULE("SegmentRoutingSm");
+
+using Tunnel::TunnelTable::IgpTunnelTable;
+
+SrPublishedTablesSm::SrPublishedTablesSm(const SrIgpMplsSource& igp, Kiv::Ptr<const SrContext> srContext,
+                                         AgentBase::Mounts memtab, Kiv::Ptr<Zok::TaskScheduler> scheduler)
+    : igp_(igp),
+      srContext_(std::move(srContext)),
+      memtab_(std::move(memtab)),
+      scheduler_(std::move(scheduler)),
+      leftoverTask_(this, scheduler_, "SrLeftoverTask", [this] { handleSrIgpCtx(); }),
+      walks_(this, scheduler_, "SrPublishedTablesSm") {
+  watch<SrContext::srIgpCtxAttr>(srContext_, [this](const std::string& igpName) {
+    if (igpName == igp_.igpName) handleSrIgpCtx();
+  });
+}
+
+void SrPublishedTablesSm::handleInitialized() {
+  if (srContext_->srIgpCtxHas(std::string(igp_.igpName)))
+    handleSrIgpCtx();
+  else
+    leftoverTask_.scheduleTaskDelay(kLeftoverTime);
+}
+
+// A producer without tables withdraws what it finds.
+void SrPublishedTablesSm::handleSrIgpCtx() {
+  const std::string igpName(igp_.igpName);
+  TRACE_HANDLER(igpName);
+  leftoverTask_.stopTimerTask();
+  walks_.clear();
+  const auto ctx = srContext_->srIgpCtx(igpName);
+  for (const Zonet::AddressFamily af : kSrFamilies) {
+    const std::string name(igp_.commonLibTableName(af));
+    if (name.empty()) continue;
+    srLibProducerSm_[af].ensure(ctx ? ctx->llbt(af) : nullptr, ctx ? ctx->plbt(af) : nullptr,
+                                memtab_.write("mpls/labelBindingTables/" + name), scheduler_);
+  }
+  if (ctx) return;
+  withdrawTunnels(Kiv::Ptr<Tunnel::TunnelTable::SrTunnelTableBase>(memtab_.tunnels(igp_.tunnelTableId)));
+  if (igp_.flexAlgoTunnelTableId != SrIgpMplsSource::TunnelTableId::none)
+    withdrawTunnels(Kiv::Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable>(memtab_.tunnels(igp_.flexAlgoTunnelTableId)));
+}
+
+void SrPublishedTablesSm::withdrawTunnels(const Kiv::Ptr<IgpTunnelTable>& table) {
+  walks_.add(table->entry(), [table](const auto& entry) { table->entryDel(entry.key()); });
+}
+
+}  // namespace MplsAgent

@@ -1,0 +1,43 @@
+#pragma once
+#include <map>
+
+#include "MplsAgent/state/SrContext.h"
+#include "platform/host/Mounts.h"
+#include "platform/kiv/Slot.h"
+#include "platform/mpls/commonlib/CommonLibProducerSm.h"
+
+namespace MplsAgent {
+
+// Looks after what other agents see of one IGP's segment routing, which outlasts any set-up and a crash. While the IGP
+// has a context, its bindings are published at "mpls/labelBindingTables/<name>". When the context goes, they are
+// withdrawn, and so are the tunnels that nobody writes any more.
+//
+// What an earlier run has left of an IGP that doesn't come up is withdrawn too, but only a minute after the start: the
+// IGP may still be on its way, and until then others forward by it.
+class SrPublishedTablesSm final : public Kiv::StateMachine {
+ public:
+  static constexpr Kiv::Seconds kLeftoverTime = 60;
+
+  SrPublishedTablesSm(const SrIgpMplsSource& igp, Kiv::Ptr<const SrContext> srContext, AgentBase::Mounts memtab,
+                      Kiv::Ptr<Zok::TaskScheduler> scheduler);
+
+ private:
+  using Producer =
+      Kiv::Slot<CommonLibMemtab::CommonLibProducerSm, Kiv::Replace::buildFirst, Kiv::Ptr<const Mpls::LabelBindingTable>,
+                Kiv::Ptr<const Mpls::LabelBindingTableColl>, Kiv::Ptr<CommonLibMemtab::LabelBindingTable>,
+                Kiv::Ptr<Zok::TaskScheduler>>;
+
+  void handleInitialized() override;
+  void handleSrIgpCtx();
+  void withdrawTunnels(const Kiv::Ptr<Tunnel::TunnelTable::IgpTunnelTable>& table);
+
+  const SrIgpMplsSource& igp_;
+  const Kiv::Ptr<const SrContext> srContext_;
+  const AgentBase::Mounts memtab_;
+  const Kiv::Ptr<Zok::TaskScheduler> scheduler_;
+  std::map<Zonet::AddressFamily, Producer> srLibProducerSm_;
+  Zok::TimerTask leftoverTask_;
+  Zok::WalkQueue walks_;
+};
+
+}  // namespace MplsAgent

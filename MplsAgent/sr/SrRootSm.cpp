@@ -1,0 +1,58 @@
+#include "MplsAgent/sr/SrRootSm.h"
+
+#include "MplsAgent/sr/SrIgpSm.h"
+#include "MplsAgent/sr/SrPublishedTablesSm.h"
+#include "platform/routing/VrfName.h"
+#include "platform/trace/Trace.h"
+
+namespace MplsAgent {
+
+TRACE_MODULE("SegmentRoutingSm");
+
+using Kiv::Dir;
+
+SrRootSm::SrRootSm(Kiv::Ptr<const Dir> srCorestoreDir, SrInputs inputs)
+    : srCorestoreDir_(std::move(srCorestoreDir)), inputs_(std::move(inputs)) {}
+
+SrRootSm::~SrRootSm() = default;
+
+void SrRootSm::handleInitialized() {
+  TRACE_HANDLER();
+  for (const SrIgpMplsSource& igp : kSrIgps)
+    publishers_.run<SrPublishedTablesSm>(igp, inputs_.srContext, inputs_.memtab, inputs_.scheduler);
+  followEach<Dir::entityPtrAttr>(srCorestoreDir_, [this](const std::string& igpName, const auto& entity, const auto&) {
+    if (!srIgpMplsSource(igpName)) {
+      TRACE_AT(1, "No segment routing for the IGP {}", igpName);
+      return;
+    }
+    watch<Dir::entityPtrAttr>(Lumo::cast<const Dir>(entity), [this](const std::string& instance) {
+      if (instance == L3::DEFAULT_NS) handleSrCorestore();
+    });
+    handleSrCorestore();
+  });
+}
+
+// Setting an IGP up wakes many, and one of them may change the directory.
+void SrRootSm::handleSrCorestore() {
+  TRACE_HANDLER();
+  rerun_([this] {
+    for (const SrIgpMplsSource& igp : kSrIgps) handleSrIgpPath(igp);
+  });
+}
+
+// The machine of a status that has been replaced ends before the next one starts.
+void SrRootSm::handleSrIgpPath(const SrIgpMplsSource& igp) {
+  const auto dir = Lumo::cast<const Dir>(srCorestoreDir_->entityPtr(std::string(igp.igpName)));
+  const auto status = dir ? Lumo::cast<const Mpls::SegmentRouting::Status>(dir->entityPtr(L3::DEFAULT_NS)) : nullptr;
+  Kiv::Ptr<SrIgpSm>& machine = srIgpSm_[igp.igpName];
+  if (machine && machine->srCorestoreStatus() != status) {
+    TRACE_DECISION("Deleting sr state");
+    machine = nullptr;
+  }
+  if (status && !machine) {
+    TRACE_DECISION("Creating sr state");
+    machine = Kiv::machine<SrIgpSm>(igp, status, inputs_);
+  }
+}
+
+}  // namespace MplsAgent
