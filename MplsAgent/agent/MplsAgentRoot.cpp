@@ -3,9 +3,12 @@
 #include <cerrno>
 
 #include "MplsAgent/agent/RoutingConfigReactor.h"
+#include "MplsAgent/agent/SrIgpReactor.h"
+#include "MplsAgent/agent/SrOptimizationSm.h"
 #include "MplsAgent/fec/DownstreamMappingAvailSm.h"
 #include "MplsAgent/merge/LfibMemtabMergeSm.h"
 #include "MplsAgent/split/LfibSplitSmManager.h"
+#include "MplsAgent/sr/SrRootSm.h"
 #include "MplsAgent/staticconfig/MplsGlobalConfigSm.h"
 #include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
@@ -46,12 +49,30 @@ void MplsAgentRoot::handleInitialized() {
   ctx_->agentRuntimeStatus->agentEnabledIs(true);
   handleMplsRouting();
   handleNexthopResolutionAllowDefaultRoute();
+  srContextSetup();
   computeProtocolStatus();
+  machines_.run<SrOptimizationSm>(ctx_->mplsConfig, ctx_->bgpLuLfib, lfibGenSourceColl());
 
   machines_.run<DownstreamMappingAvailSm>(lfibGenSourceColl(), ctx_->mplsApiStatus->dsMappingSourceColl(),
                                           ctx_->scheduler);
   machines_.run<MplsGlobalConfigSm>(ctx_->mplsConfig, ctx_->hwCapability, ctx_->mplsRoutingInfo);
   machines_.run<RoutingConfigReactor>(ctx_->routingConfig, ctx_->routing6Config, lfibIpLookupStatus_);
+}
+
+// The reactor also ends first, so the end of the IGPs' machines no longer reaches the root.
+void MplsAgentRoot::srContextSetup() {
+  machines_.run<SrIgpReactor>(srContext_, ctx_->status->lfibMemtabInput(), [this] { computeProtocolStatus(); });
+  machines_.run<SrRootSm>(ctx_->srCorestoreDir, SrInputs{.memtab = ctx_->memtab,
+                                                         .scheduler = ctx_->scheduler,
+                                                         .srContext = srContext_,
+                                                         .mplsConfig = ctx_->mplsConfig,
+                                                         .protocolAgentModelStatus = ctx_->protocolAgentModelStatus,
+                                                         .routingHwStatus = ctx_->routingHwStatus,
+                                                         .adjacencies = ctx_->adjacencies,
+                                                         .lfibGenSourceColl = lfibGenSourceColl(),
+                                                         .tiLfaTunnelTable = ctx_->tiLfaTunnelTable,
+                                                         .cspfClientDir = ctx_->cspfClientDir,
+                                                         .topoDbExportDir = ctx_->topoDbExportDir});
 }
 
 void MplsAgentRoot::doStage(const std::string& stage) {
@@ -68,7 +89,8 @@ void MplsAgentRoot::computeProtocolStatus() {
     labelSources_.lfibGenSourceSetup({.mplsEnabled = ctx_->mplsConfig->mplsRouting(),
                                       .ldpEnabled = ctx_->ldpStatusColl->grStatuss() > 0,
                                       .bgpEnabled = ctx_->bgpPeerInfoStatusDir->entityPtrHas(L3::DEFAULT_NS),
-                                      .srTeEnabled = ctx_->srTeStatus->enabled()});
+                                      .srTeEnabled = ctx_->srTeStatus->enabled(),
+.igps = igpProtocolTables(*srContext_)});
   });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "MplsAgent/agent/LabelSources.h"
+#include "MplsAgent/state/SrContext.h"
 #include "platform/host/StagesHelper.h"
 #include "platform/kiv/Machines.h"
 #include "platform/kiv/Rerun.h"
@@ -26,11 +27,13 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   void doStage(const std::string& stage);
 
   const Kiv::Ptr<MplsGrState>& grState() const { return grState_; }
+  const Kiv::Ptr<SrContext>& srContext() const { return srContext_; }
   const Kiv::Ptr<Mpls::LfibIpLookupStatus>& lfibIpLookupStatus() const { return lfibIpLookupStatus_; }
   const Kiv::Ptr<LfibGenSourceColl>& lfibGenSourceColl() const { return labelSources_.lfibGenSourceColl(); }
 
  private:
   void handleInitialized() override;
+  void srContextSetup();
   void computeProtocolStatus();
   void handleMplsRouting();
   void handleNexthopResolutionAllowDefaultRoute();
@@ -45,6 +48,7 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   const Kiv::Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib_ =
       Lumo::make<Mpls::LfibCorestoreStatus>("staticMvpnDecap");
   const Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_ = Lumo::make<Mpls::LfibIpLookupStatus>();
+  const Kiv::Ptr<SrContext> srContext_ = Lumo::make<SrContext>();
   Zok::TimerTask runnabilityTask_;
   LabelSources labelSources_;
   Kiv::Rerun protocolStatusRun_;

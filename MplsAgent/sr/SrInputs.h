@@ -20,8 +20,9 @@ struct SrInputs {
   Kiv::Ptr<const L3::ProtocolAgentModelStatus> protocolAgentModelStatus;
   Kiv::Ptr<const Routing::Hardware::Status> routingHwStatus;
   Memtab::Fib::Adjacencies adjacencies;
-  // For repair paths: the FECs of the label sources, the clients of CSPF, the topologies.
+  // For repair paths: the FECs of the label sources, the backup tunnels, the clients of CSPF, the topologies.
   Kiv::Ptr<LfibGenSourceColl> lfibGenSourceColl;
+  Kiv::Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tiLfaTunnelTable;
   Kiv::Ptr<Kiv::Dir> cspfClientDir;
   Kiv::Ptr<const Kiv::Dir> topoDbExportDir;
 };

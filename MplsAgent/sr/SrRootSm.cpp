@@ -18,6 +18,7 @@ SrRootSm::~SrRootSm() = default;
 
 void SrRootSm::handleInitialized() {
   TRACE_HANDLER();
+  inputs_.srContext->dedupTiLfaTunnelTableIs(Lumo::make<TiLfa::DedupTunnelTable>(inputs_.tiLfaTunnelTable));
   for (const SrIgpMplsSource& igp : kSrIgps)
     publishers_.run<SrPublishedTablesSm>(igp, inputs_.srContext, inputs_.memtab, inputs_.scheduler);
   followEach<Dir::entityPtrAttr>(srCorestoreDir_, [this](const std::string& igpName, const auto& entity, const auto&) {
