@@ -90,7 +90,7 @@ void MplsAgentRoot::computeProtocolStatus() {
                                       .ldpEnabled = ctx_->ldpStatusColl->grStatuss() > 0,
                                       .bgpEnabled = ctx_->bgpPeerInfoStatusDir->entityPtrHas(L3::DEFAULT_NS),
                                       .srTeEnabled = ctx_->srTeStatus->enabled(),
-.igps = igpProtocolTables(*srContext_)});
+                                      .igps = igpProtocolTables(*srContext_)});
   });
 }
 

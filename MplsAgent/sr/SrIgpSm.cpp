@@ -73,7 +73,7 @@ void SrIgpSm::setupSrCtx() {
   ctx.adjacenciesIs(inputs_.adjacencies);
   for (const Zonet::AddressFamily af : kSrFamilies) {
     setupLbt(af);
-    ctx.adjLfibIs(af, Lumo::make<Mpls::LfibStatus>(igpName_));
+    ctx.adjLfibIs(af, Lumo::make<Mpls::LfibStatus>());
   }
   setupTunnelTables();
 

@@ -22,10 +22,9 @@ class SrPublishedTablesSm final : public Kiv::StateMachine {
                       Kiv::Ptr<Zok::TaskScheduler> scheduler);
 
  private:
-  using Producer =
-      Kiv::Slot<CommonLibMemtab::CommonLibProducerSm, Kiv::Replace::buildFirst, Kiv::Ptr<const Mpls::LabelBindingTable>,
-                Kiv::Ptr<const Mpls::LabelBindingTableColl>, Kiv::Ptr<CommonLibMemtab::LabelBindingTable>,
-                Kiv::Ptr<Zok::TaskScheduler>>;
+  using Producer = Kiv::Slot<CommonLibMemtab::CommonLibProducerSm, Kiv::Replace::buildFirst,
+                             Kiv::Ptr<const Mpls::LabelBindingTable>, Kiv::Ptr<const Mpls::LabelBindingTableColl>,
+                             Kiv::Ptr<CommonLibMemtab::LabelBindingTable>, Kiv::Ptr<Zok::TaskScheduler>>;
 
   void handleInitialized() override;
   void handleSrIgpCtx();
