@@ -154,8 +154,8 @@ TEST_F(MountsTest, TheAgentReadsWhatOthersWriteAndAloneWritesTheRest) {
   agent.start();
   EXPECT_THAT(errors.take(), IsEmpty());
   forEach(agent, [](const Kiv::EntityManager& store, const Path& path) {
-    EXPECT_EQ(store.forAgent("Other")->mount(path.path, path.type, w) == nullptr, path.access == w && path.atStart)
-        << path.path;
+    if (path.access == w && !path.atStart) return;  // the agent's from when it is needed
+    EXPECT_EQ(store.forAgent("Other")->mount(path.path, path.type, w) == nullptr, path.access == w) << path.path;
   });
   errors.take();
 }

@@ -108,7 +108,7 @@ void CommonLibProducerSm::handleLocalLabel(const LocalLbtLabelKey& label) {
   const auto binding = local_->binding(label.fec);
   if (!binding || !binding->mplsLsHas(label.stack)) {
     shared_->localLbtLabelDel(label);
-  } else if (!shared_->localLbtLabelHas(label)) {
+  } else if (!shared_->localLbtLabelHas(label) || !shared_->localLbtLastUpdateHas(label.fec)) {
     shared_->localLbtLastUpdateIs({label.fec, currentTimeUtc()});
     shared_->localLbtLabelIs(label);
   }
@@ -119,7 +119,7 @@ void CommonLibProducerSm::handlePeerLabel(const PeerLbtLabelKey& label) {
   const auto binding = table ? table->binding(label.fec) : nullptr;
   if (!binding || !binding->mplsLsHas(label.stack)) {
     shared_->peerLbtLabelDel(label);
-  } else if (!shared_->peerLbtLabelHas(label)) {
+  } else if (!shared_->peerLbtLabelHas(label) || !shared_->peerLbtLastUpdateHas({label.routerId, label.fec})) {
     shared_->peerLbtLastUpdateIs({{label.routerId, label.fec}, currentTimeUtc()});
     shared_->peerLbtLabelIs(label);
   }
