@@ -2,6 +2,7 @@
 #include <map>
 
 #include "MplsAgent/agent/RootContext.h"
+#include "MplsAgent/state/DedupTunnelTable.h"
 #include "MplsAgent/state/LabelBindings.h"
 #include "MplsAgent/state/LfibGenTraits.h"
 #include "platform/kiv/Machines.h"
@@ -24,6 +25,9 @@ struct ProtocolTables {
   Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator> srTunnelIdxAlloc;
   Kiv::Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable> flexAlgoTunnelTable;
   Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator> flexAlgoTunnelIdxAlloc;
+  // The repair paths of its address family, and who makes tunnels of them.
+  Kiv::Ptr<const TiLfa::PqStatus> pqStatus;
+  Kiv::Ptr<TiLfa::DedupTunnelTable> dedupTiLfaTunnelTable;
 };
 
 // What label sources depend on.

@@ -1,9 +1,12 @@
 #include "MplsAgent/agent/LfibGenSourceSetup.h"
 
 #include "MplsAgent/fec/EntropyLabelSm.h"
+#include "MplsAgent/fec/FecConfigCreationSm.h"
 #include "MplsAgent/fec/FecConfigSm.h"
 #include "MplsAgent/fec/FecForwardingInfoSm.h"
-#include "MplsAgent/lfibgen/LfibGenSm.h"
+#include "MplsAgent/fec/FibFecIdInfoSm.h"
+#include "MplsAgent/lfibgen/LfibGenFecIdInfoSm.h"
+#include "MplsAgent/lfibgen/SrLfibWriter.h"
 #include "MplsAgent/sources/LdpLfibGenConfigSm.h"
 #include "MplsAgent/sources/LdpLfibNexthopSmManager.h"
 #include "platform/lumo/Assert.h"
@@ -21,8 +24,11 @@ struct BundleSetup {
   void configure() const;
   void runNextHops() const;
   void runResolvers(Ptr<Routing::NexthopConfig> requests, Ptr<Routing::NexthopConfig> requestsOverRsvp) const;
+  template <class Machine>
+  void runFib(FibReader fib) const;
   void runEntropyLabel() const;
   void runGenerator() const;
+  Ptr<Mpls::LfibWriter> makeWriter() const;
 
   LfibGenSource& bundle;
   const RootContext& ctx;
@@ -39,11 +45,16 @@ struct BundleSetup {
 void BundleSetup::configure() const {
   config->localLabelBindingTableIs(inputs.local.bindings.local);
   config->peerLabelBindingTableIs(inputs.peer.bindings.peers);
+  if (traits.tiLfa) {
+    config->pqStatusIs(inputs.local.pqStatus);
+    config->dedupTiLfaTunnelTableIs(inputs.local.dedupTiLfaTunnelTable);
+  }
   if (traits.tunnels == LfibGenTraits::Tunnels::none) return;
   config->srTunnelTableIs(inputs.local.srTunnelTable);
   config->srTunnelIdxAllocIs(inputs.local.srTunnelIdxAlloc);
   config->flexAlgoTunnelTableIs(inputs.local.flexAlgoTunnelTable);
   config->flexAlgoTunnelIdxAllocIs(inputs.local.flexAlgoTunnelIdxAlloc);
+  if (inputs.local.flexAlgoTunnelTable) config->flexAlgoConfigIs(ctx.flexAlgoConfig);
 }
 
 void BundleSetup::runNextHops() const {
@@ -52,9 +63,22 @@ void BundleSetup::runNextHops() const {
       return runResolvers(ctx.ldpNexthopConfig, ctx.ldpLdpOverRsvpNexthopConfig);
     case NextHops::resolverAnswers:
       return runResolvers(Lumo::make<Routing::NexthopConfig>(), Lumo::make<Routing::NexthopConfig>());
+    case NextHops::fibRoutes:
+      return runFib<FibSm>({.routeStatus = ctx.routeStatus});
+    case NextHops::srRoutes:
+      return runFib<FibSm>({.srStatus = inputs.peer.srStatus});
+    case NextHops::srAdjacencies:
+      return runFib<FibFecIdInfoSm>({.srStatus = inputs.peer.srStatus});
     default:
       return;
   }
+}
+
+template <class Machine>
+void BundleSetup::runFib(FibReader fib) const {
+  fib.adjacencies = ctx.adjacencies;
+  config->forwardingGenStatusIs(ctx.forwardingGenStatus);
+  machines.run<Machine>(ctx.scheduler, fecConfigMap, grState, std::move(fib), bundle.fecIdInfoTable());
 }
 
 void BundleSetup::runResolvers(Ptr<Routing::NexthopConfig> requests,
@@ -72,10 +96,22 @@ void BundleSetup::runEntropyLabel() const {
 }
 
 void BundleSetup::runGenerator() const {
-  machines.run<FecConfigSm>(config, fecConfigMap, ctx.mplsRoutingInfo, ctx.scheduler);
-  machines.run<LfibGenSm>(config, fecConfigMap, forwardingInfo, ctx.routingHwStatus, ctx.scheduler,
-                          Mpls::lfibWriterFactory(lfib),
-                          fecTunnelsFactory(bundle.source(), *config, ctx.ldpTunnelTable, ctx.scheduler), grState);
+  const auto tunnels = fecTunnelsFactory(bundle.source(), *config, ctx.ldpTunnelTable, ctx.scheduler);
+  if (traits.nextHops == NextHops::srAdjacencies) {
+    machines.run<FecConfigCreationSm>(config->localLabelBindingTable(), fecConfigMap, bundle.fecIdInfoTable(),
+                                      ctx.mplsRoutingInfo, ctx.scheduler);
+    machines.run<LfibGenFecIdInfoSm>(bundle.fecIdInfoTable(), config, fecConfigMap, forwardingInfo, ctx.routingHwStatus,
+                                     ctx.scheduler, makeWriter(), tunnels, grState);
+  } else {
+    machines.run<FecConfigSm>(config, fecConfigMap, ctx.mplsRoutingInfo, ctx.scheduler);
+    machines.run<LfibGenSm>(config, fecConfigMap, forwardingInfo, ctx.routingHwStatus, ctx.scheduler, makeWriter(),
+                            tunnels, grState);
+  }
+}
+
+Ptr<Mpls::LfibWriter> BundleSetup::makeWriter() const {
+  if (traits.writer == LfibGenTraits::Writer::sr) return Lumo::make<SrLfibWriter>(lfib);
+  return Mpls::lfibWriterFactory(lfib);
 }
 
 }  // namespace

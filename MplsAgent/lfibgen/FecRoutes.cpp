@@ -29,7 +29,7 @@ static bool needsExplicitNull(Source source, const Mpls::FwdEqvClass& fec, Zonet
 
 // False when the router takes no label.
 static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* peer, const Mpls::FwdEqvClass& fec,
-                                  const Mpls::FibVia& fibVia, Mpls::ViaSet& viaSet) {
+                                  const Mpls::FibVia& fibVia, FecVias& vias) {
   if (!peer) {
     TRACE_DECISION("      no binding table");
     return false;
@@ -41,6 +41,7 @@ static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* 
   }
   if (peer->filteredFec(fec)) {
     TRACE_DECISION("      FEC is filtered");
+    ++vias.filtered;
     return false;
   }
   bool takesLabel = false;
@@ -52,29 +53,31 @@ static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* 
       stack.topIs(MplsLabel::ipv6ExplicitNull);
       pops = false;
     }
-    viaSet.viaIs({.nextHop = fibVia.nextHop,
-                  .labelAction = pops ? MplsLabelAction::pop : MplsLabelAction::swap,
-                  .labelStack = stack,
-                  .intf = fibVia.intf,
-                  .payloadType = Mpls::PayloadType::automatic,
-                  .fibViaFlag = fibVia.flag,
-                  .code = kViaCode,
-                  .weight = fibVia.weight});
+    vias.viaSet.viaIs({.nextHop = fibVia.nextHop,
+                       .labelAction = pops ? MplsLabelAction::pop : MplsLabelAction::swap,
+                       .labelStack = stack,
+                       .intf = fibVia.intf,
+                       .payloadType = Mpls::PayloadType::automatic,
+                       .fibViaFlag = fibVia.flag,
+                       .code = kViaCode,
+                       .weight = fibVia.weight});
   }
   return takesLabel;
+}
+
+void FecVias::add(Source source, const Mpls::FwdEqvClass& fec, const Mpls::FibVia& via, const Mpls::RouterId& router,
+                  const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers) {
+  TRACE_DECISION("   via: {} intf {}      downstream LSR: {}", via.nextHop, via.intf.shortName(), router);
+  ++fibVias;
+  const auto peer = peers && router ? peers->bindingTable(router) : nullptr;
+  if (!router || !populateViaSetForPeer(source, peer.get(), fec, via, *this)) complete = false;
 }
 
 FecVias computeViaSetForFec(Source source, const FecConfig& fecConfig,
                             const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers) {
   FecVias result;
-  for (const Mpls::FibVia& via : fecConfig.via()) {
-    const Mpls::RouterId router = fecConfig.viaRouterIdMapping(via);
-    TRACE_DECISION("   via: {} intf {}      downstream LSR: {}", via.nextHop, via.intf.shortName(), router);
-    const auto peer = peers && router ? peers->bindingTable(router) : nullptr;
-    const bool usable =
-        router && populateViaSetForPeer(source, peer.get(), fecConfig.fwdEqvClass(), via, result.viaSet);
-    result.complete = result.complete && usable;
-  }
+  for (const Mpls::FibVia& via : fecConfig.via())
+    result.add(source, fecConfig.fwdEqvClass(), via, fecConfig.viaRouterIdMapping(via), peers);
   return result;
 }
 
@@ -134,7 +137,10 @@ ConsolidatedLfibRoute computeOptimizedLfibRoute(Source source, const FecConfig& 
   const Mpls::FwdEqvClass& fec = fecConfig.fwdEqvClass();
   TRACE_HANDLER(", routeKey={} fec={}", inLabel, fec);
   ConsolidatedLfibRoute route{RouteKey::fromLabel(inLabel), source, fec, 1};
-  route.extFecViaIs({.fecId = fecConfig.adjFecId(), .labelAction = action});
+  const FecConfig::RepairTunnel& tunnel = fecConfig.repairTunnel();
+  route.extFecViaIs(
+      {.fecId = tunnel ? Memtab::Fib::FecId::tunnelIdToFecId(tunnel->tunnelId().value) : fecConfig.adjFecId(),
+       .labelAction = action});
   return route;
 }
 

@@ -10,8 +10,15 @@ namespace MplsAgent {
 
 // Where packets of the FEC go: over each of its vias, once for each label stack that the router behind it takes.
 struct FecVias {
+  // Another via of the FEC. The router behind it is the default while it is not known.
+  void add(Mpls::LFib::Source source, const Mpls::FwdEqvClass& fec, const Mpls::FibVia& via,
+           const Mpls::RouterId& router, const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers);
+  // There are vias, and the filters keep the FEC from the routers behind all of them.
+  bool allFiltered() const { return filtered && filtered == fibVias; }
+
   Mpls::ViaSet viaSet;
   bool complete = true;  // every via of the FEC has a router that takes a label
+  uint32_t fibVias = 0, filtered = 0;
 };
 FecVias computeViaSetForFec(Mpls::LFib::Source source, const FecConfig& fecConfig,
                             const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers);
@@ -27,7 +34,7 @@ Mpls::ViaSet computeOptimizedTunnelVia(const FecConfig& fecConfig, const Mpls::V
 Mpls::ConsolidatedLfibRoute computeUnOptimizedLfibRoute(Mpls::LFib::Source source, const FecConfig& fecConfig,
                                                         Zonet::MplsLabel inLabel, const Mpls::ViaSet& viaSet,
                                                         bool ucmp);
-// The route points to the FEC's adjacency in the FIB, which has the same vias.
+// The route points to the FEC's adjacency in the FIB, which has the same vias, or to its TI-LFA tunnel.
 Mpls::ConsolidatedLfibRoute computeOptimizedLfibRoute(Mpls::LFib::Source source, const FecConfig& fecConfig,
                                                       Zonet::MplsLabel inLabel, Zonet::MplsLabelAction action);
 // The route takes the label off and looks the packet up.

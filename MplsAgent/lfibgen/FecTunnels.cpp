@@ -1,5 +1,6 @@
 #include "MplsAgent/lfibgen/FecTunnels.h"
 
+#include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
@@ -10,27 +11,44 @@ TRACE_MODULE("LfibGenSm");
 
 static constexpr Kiv::Seconds kCleanupDelay = 60;
 
-FecTunnels::FecTunnels(Source source, Output prefix, Output flexAlgo, const Kiv::Ptr<Zok::TaskScheduler>& scheduler)
+FecTunnels::FecTunnels(Source source, Output prefix, Output flexAlgo, Kiv::Ptr<const FlexAlgo::Config> flexAlgoConfig,
+                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler)
     : kind_(lfibGenTraits(source).tunnels),
       prefix_(std::move(prefix)),
       flexAlgo_(std::move(flexAlgo)),
+      flexAlgoConfig_(std::move(flexAlgoConfig)),
       cleanupTimer_(this, scheduler, "TunnelCleanupTimer", [this] { handleCleanupTimer(); }),
-      cleanup_(this, scheduler, "TunnelCleanup") {}
+      cleanup_(this, scheduler, "TunnelCleanup") {
+  if (!prefix_.idxAlloc) Lumo::fatal("The SR tunnel index allocator is not set");
+  if (flexAlgo_.table && !flexAlgo_.idxAlloc) Lumo::fatal("FlexAlgo tunnel allocator is not set");
+}
 
 void FecTunnels::adopt(Zok::WalkQueue& walks, std::function<void()> done) {
   if (prefix_.table->entrys() || (flexAlgo_.table && flexAlgo_.table->entrys())) {
     cleanupTimer_.scheduleTaskDelay(kCleanupDelay);
     TRACE_DECISION("  scheduled cleanup for {}", cleanupTimer_.currentExpirationTime());
   }
-  if (!isLdp()) return done();
-  walks.add(
-      prefix_.table->entry(),
-      [this](const Entry& entry) {
-        mplsFecToTunnelId_.take(entry.tep);
-        mplsFecToTunnelId_.insert({entry.tep, false, entry.tunnelId});
-        prefix_.idxAlloc->setIdx(entry.tunnelId.index());
-      },
-      std::move(done));
+  const auto adoptEntry = [this](const Entry& entry) { adopt(entry); };
+  if (flexAlgo_.table) walks.add(flexAlgo_.table->entry(), adoptEntry);
+  walks.add(prefix_.table->entry(), adoptEntry, std::move(done));
+}
+
+void FecTunnels::adopt(const Entry& entry) {
+  const Fec fec = fecOf(entry);
+  if (!isOurs(entry.tunnelId) || !outputFor(fec).table) return;
+  mplsFecToTunnelId_.take(fec);
+  mplsFecToTunnelId_.insert({fec, false, entry.tunnelId});
+  outputFor(fec).idxAlloc->setIdx(entry.tunnelId.index());
+}
+
+FecTunnels::Fec FecTunnels::fecOf(const Entry& entry) {
+  const TunnelId& id = entry.tunnelId;
+  return id.isFlexAlgo() ? Fec::prefixAlgoFec(entry.tep, id.extractFlexAlgoId()) : Fec(entry.tep);
+}
+
+FecTunnels::Color FecTunnels::flexAlgoColorForAlgo(FlexAlgo::AlgoId algo) const {
+  const auto definition = flexAlgoConfig_ ? flexAlgoConfig_->definition(algo) : nullptr;
+  return definition ? Color{definition->color(), definition->colorDefined()} : Color{};
 }
 
 static MplsVia tunnelVia(const Mpls::Via& via, bool overTunnel, bool entropyLabel) {
@@ -50,11 +68,14 @@ void FecTunnels::publish(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet,
   FecTunnel* tunnel = mplsFecToTunnelId_.find(fec);
   if (!tunnel) tunnel = mplsFecToTunnelId_.insert({fec, false, newTunnelId(fec)});
   tunnel->published = true;
+  const Color color = tunnel->id.isFlexAlgo() ? flexAlgoColorForAlgo(fec.algoId()) : Color();
   Entry entry{.tunnelId = tunnel->id,
               .metricPref = fecConfig.metricPref(),
               .tunnelPref = isLdp() ? 55u : 65u,
               .tep = fec.prefix(),
-              .ucmp = ucmp};
+              .ucmp = ucmp,
+              .colorDefined = color.colorDefined,
+              .color = color.color};
   for (const Mpls::Via& via : viaSet.via()) {
     if (entry.via.size() == kMaxVias) break;
     entry.via.push_back(tunnelVia(via, isLdp() && Zonet::DynamicTunnelIntfId::isDynamicTunnelIntfId(via.intf),
@@ -96,8 +117,7 @@ void FecTunnels::handleCleanupTimer() {
     if (!table) continue;
     cleanup_.add(table->entry(), [this, table](const Entry& entry) {
       const TunnelId& id = entry.tunnelId;
-      const FecTunnel* tunnel = mplsFecToTunnelId_.find(
-          id.isFlexAlgo() ? Fec::prefixAlgoFec(entry.tep, id.extractFlexAlgoId()) : Fec(entry.tep));
+      const FecTunnel* tunnel = mplsFecToTunnelId_.find(fecOf(entry));
       if (!isOurs(id) || (tunnel && tunnel->published && tunnel->id == id)) return;
       TRACE_DECISION("  remove orphaned {} tunnel: {}", protocol(), id);
       table->entryDel(id);
@@ -123,9 +143,10 @@ Kiv::Ptr<FecTunnels> fecTunnelsFactory(Source source, const LfibGenConfig& confi
   if (kind == LfibGenTraits::Tunnels::none) return nullptr;
   if (kind == LfibGenTraits::Tunnels::ldp)
     return Kiv::machine<FecTunnels>(source, Output{ldpTunnelTable, Lumo::make<MplsHelper::SrTunnelIdxAllocator>()},
-                                    Output(), scheduler);
+                                    Output(), nullptr, scheduler);
   return Kiv::machine<FecTunnels>(source, Output{config.srTunnelTable(), config.srTunnelIdxAlloc()},
-                                  Output{config.flexAlgoTunnelTable(), config.flexAlgoTunnelIdxAlloc()}, scheduler);
+                                  Output{config.flexAlgoTunnelTable(), config.flexAlgoTunnelIdxAlloc()},
+                                  config.flexAlgoConfig(), scheduler);
 }
 
 }  // namespace MplsAgent

@@ -11,8 +11,7 @@ namespace MplsAgent {
 // tunnels go when the machine ends.
 //
 // A FEC keeps the id of its tunnel, also while it has none. The tables outlive the agent: what has not been published
-// again a minute after the start is removed. After a restart, FECs of LDP have the ids that they had before; those of
-// segment routing are numbered anew.
+// again a minute after the start is removed. After a restart, FECs have the ids that they had before.
 //
 // The sources of an IGP's IPv4 and IPv6 segments share their tables. Each looks after the tunnels of its family.
 class FecTunnels final : public Kiv::StateMachine {
@@ -24,15 +23,23 @@ class FecTunnels final : public Kiv::StateMachine {
   };
 
   // Without a table for them, FECs of a flexible algorithm have no tunnels.
-  FecTunnels(Mpls::LFib::Source source, Output prefix, Output flexAlgo, const Kiv::Ptr<Zok::TaskScheduler>& scheduler);
+  FecTunnels(Mpls::LFib::Source source, Output prefix, Output flexAlgo, Kiv::Ptr<const FlexAlgo::Config> flexAlgoConfig,
+             const Kiv::Ptr<Zok::TaskScheduler>& scheduler);
 
-  // Takes over what an earlier run has published, as one of the walks if need be, and calls done(). Before that,
+  // Takes over what an earlier run has published, as some of the walks, and calls done(). Before that,
   // nothing else may be asked.
   void adopt(Zok::WalkQueue& walks, std::function<void()> done);
   // The FEC can be reached along these vias, of which there is at least one. ucmp: their weights count. entropyLabel:
   // the routers behind them take one.
   void publish(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool ucmp, bool entropyLabel);
   void withdraw(const Fec& fec);
+
+  struct Color {
+    uint32_t color = 0;
+    bool colorDefined = false;
+  };
+  // What publish() writes for a FEC of the algorithm. When that changes, its caller publishes these FECs again.
+  Color flexAlgoColorForAlgo(FlexAlgo::AlgoId algo) const;
 
  private:
   using TunnelId = Tunnel::TunnelTable::TunnelId;
@@ -47,6 +54,8 @@ class FecTunnels final : public Kiv::StateMachine {
   void handleInitialized() override {}
   void handleDelete() override;
   void handleCleanupTimer();
+  void adopt(const Entry& entry);
+  static Fec fecOf(const Entry& entry);
 
   bool isLdp() const { return kind_ == LfibGenTraits::Tunnels::ldp; }
   const char* protocol() const { return isLdp() ? "LDP" : "SR"; }
@@ -56,6 +65,7 @@ class FecTunnels final : public Kiv::StateMachine {
 
   const LfibGenTraits::Tunnels kind_;
   const Output prefix_, flexAlgo_;
+  const Kiv::Ptr<const FlexAlgo::Config> flexAlgoConfig_;
   Kiv::Collection<FecTunnel> mplsFecToTunnelId_;
   Zok::TimerTask cleanupTimer_;
   Zok::WalkQueue cleanup_;

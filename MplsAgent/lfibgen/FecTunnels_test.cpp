@@ -147,14 +147,20 @@ TEST(SrTunnels, AddressFamiliesShareTheTablesAndLookAfterTheirOwn) {
   v4.reachableFecIs(plain);
   EXPECT_THAT(v4.tunnelsOfBoth(), all);
 
-  // What an earlier generator has left stays a minute.
+  // After a crash the FECs have their ids again, whoever asks first. What is not claimed stays a minute.
   v4.crash();
+  v4.config->srTunnelIdxAllocIs(Lumo::make<MplsHelper::SrTunnelIdxAllocator>());
+  v4.config->flexAlgoTunnelIdxAllocIs(Lumo::make<MplsHelper::SrTunnelIdxAllocator>());
+  v4.fecConfigMap->fecConfigDel(plain);
   v4.start();
+  v4.reachableFecIs(Mpls::FwdEqvClass("10.0.0.2/32"), 102);
+  v4.reachableFecIs(Mpls::FwdEqvClass("10.0.0.2/32 algorithm 128"), 103);
   v4.scheduler->runFor(59.9);
-  EXPECT_EQ(v4.tunnelsOfBoth().size(), 6u);
+  EXPECT_THAT(v4.tunnelsOfBoth(), testing::Contains("0xb00000000001 10.0.0.1/32"));
   v4.scheduler->runFor(0.1);
-  EXPECT_THAT(v4.tunnelsOfBoth(), ElementsAre("0xb00000000003 10.0.0.1/32", "0xb80000000002 2001:db8::1/128",
-                                              "0x1540000000003 10.0.0.1/32", "0x15c0800000002 2001:db8::1/128"));
+  EXPECT_THAT(v4.tunnelsOfBoth(),
+              ElementsAre("0xb00000000002 10.0.0.2/32", "0xb80000000002 2001:db8::1/128", "0x1540000000001 10.0.0.1/32",
+                          "0x1540000000002 10.0.0.2/32", "0x15c0800000002 2001:db8::1/128"));
   v4.generator = nullptr;
   v4.tunnels = nullptr;
   EXPECT_THAT(v4.tunnelsOfBoth(), ElementsAre("0xb80000000002 2001:db8::1/128", "0x15c0800000002 2001:db8::1/128"));

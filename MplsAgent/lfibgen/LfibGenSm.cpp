@@ -1,6 +1,6 @@
 #include "MplsAgent/lfibgen/LfibGenSm.h"
 
-#include "platform/kiv/system/Toggle.h"
+#include "MplsAgent/lfibgen/FecRepairs.h"
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
@@ -19,7 +19,7 @@ constexpr Kiv::Seconds kDueTolerance = 0.01;  // so early is on time
 
 }  // namespace
 
-LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<const FecConfigMap> fecConfigMap,
+LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfigMap,
                      Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo,
                      Ptr<const Routing::Hardware::Status> routingHwStatus, Ptr<Zok::TaskScheduler> scheduler,
                      Ptr<Mpls::LfibWriter> lfibWriter, Ptr<FecTunnels> tunnels,
@@ -37,7 +37,7 @@ LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<const FecConfigMap> fe
       conflicts_(this, source_, scheduler, [this] { return allDone(); }),
       walks_(this, scheduler, "LfibGenProcessAllFecs"),
       routeReview_(this, scheduler, "LfibGenProcessFec", [this](const Fec& fec) {
-        computeLfibForFec(fec);
+        reviewFec(fec);
         maybeUpdateBacklogEmpty();
       }) {
   using Map = FecConfigMap;
@@ -63,12 +63,7 @@ void LfibGenSm::handleInitialized() {
     scheduleAllRoutes();
   });
   follow<LfibGenConfig::peerLabelBindingTableAttr>(config_, [this](const Ptr<LabelBindingTableColl>& now, auto&) {
-    using Peers = LabelBindingTableColl;
-    using Table = LabelBindingTable;
-    watch<Peers::bindingTableAttr, Table::filteredFecAttr>(
-        now, [this](const Mpls::RouterId& router, const Fec& fec) { handlePeerLabel(router, fec); });
-    watch<Peers::bindingTableAttr, Table::bindingAttr, FecLabelSet::mplsLsAttr>(
-        now, [this](const Mpls::RouterId& router, const Fec& fec, auto&) { handlePeerLabel(router, fec); });
+    watchPeers(now);
     scheduleAllRoutes();
   });
   if (traits_.externalFec) {
@@ -82,7 +77,41 @@ void LfibGenSm::handleInitialized() {
       extraForwardingInfo_, [this](const Fec& fec) {
         if (config_->entropyLabel()) scheduleRouteReview(fec);
       });
+  watchFlexAlgoColors();
   tunnels_->adopt(walks_, [this] { handleAdopted(); });
+}
+
+void LfibGenSm::handleDelete() {
+  if (!traits_.tiLfa || replaced()) return;
+  for (FecConfig& fecConfig : fecConfigMap_->fecConfig()) fecConfig.repairTunnelIs(nullptr);
+}
+
+void LfibGenSm::watchPeers(const Ptr<LabelBindingTableColl>& peers) {
+  using Peers = LabelBindingTableColl;
+  using Table = LabelBindingTable;
+  using Mpls::RouterId;
+  watch<Peers::bindingTableAttr, Table::filteredFecAttr>(
+      peers, [this](const RouterId& router, const Fec& fec) { handlePeerLabel(router, fec); });
+  watch<Peers::bindingTableAttr, Table::bindingAttr, FecLabelSet::mplsLsAttr>(
+      peers, [this](const RouterId& router, const Fec& fec, auto&) { handlePeerLabel(router, fec); });
+
+  // What goes with its labels in it: FecConfigSm says so, but not of a Q node, and not every source has one.
+  if (!traits_.tiLfa && traits_.nextHops != LfibGenTraits::NextHops::srAdjacencies) return;
+  watch<Peers::bindingTableAttr, Table::bindingAttr>(
+      peers, [this](const RouterId& router, const Fec& fec, const FecLabelSet* gone) {
+        if (gone) handlePeerLabel(router, fec);
+      });
+  watch<Peers::bindingTableAttr>(peers, [this](const RouterId&, const Table* gone) {
+    if (gone && gone->bindings()) scheduleAllRoutes();
+  });
+}
+
+void LfibGenSm::watchFlexAlgoColors() {
+  using Definitions = FlexAlgo::Config::definitionAttr;
+  const auto handleColor = [this](FlexAlgo::AlgoId algo) { handleFlexAlgoColor(algo); };
+  watch<Definitions>(config_->flexAlgoConfig(), handleColor);
+  watch<Definitions, FlexAlgo::Definition::colorAttr>(config_->flexAlgoConfig(), handleColor);
+  watch<Definitions, FlexAlgo::Definition::colorDefinedAttr>(config_->flexAlgoConfig(), handleColor);
 }
 
 void LfibGenSm::handleAdopted() {
@@ -97,7 +126,25 @@ void LfibGenSm::handleAdopted() {
 
 void LfibGenSm::handlePeerLabel(const Mpls::RouterId& router, const Fec& fec) {
   const auto fecConfig = fecConfigMap_->fecConfig(fec);
-  if (fecConfig && fecConfig->downstreamLsrHas(router)) scheduleRouteReview(fec);
+  if (!fecConfig) return;
+  const TiLfa::RepairVia* repair = repairViaOf(*fecConfig, *config_);
+  if ((repair && repair->qNode == router) || isDownstreamLsr(*fecConfig, router)) scheduleRouteReview(fec);
+}
+
+bool LfibGenSm::isDownstreamLsr(const FecConfig& fecConfig, const Mpls::RouterId& router) const {
+  return fecConfig.downstreamLsrHas(router);
+}
+
+void LfibGenSm::handleFlexAlgoColor(FlexAlgo::AlgoId algo) {
+  const auto [color, colorDefined] = tunnels_->flexAlgoColorForAlgo(algo);
+  TRACE_DECISION("colorDefined: {} color: {}", colorDefined, color);
+  walks_.add(
+      fecConfigMap_->fecConfig(),
+      [this, algo](const FecConfig& fecConfig) {
+        const Fec& fec = fecConfig.fwdEqvClass();
+        if (fec.fecType() == Mpls::prefixAlgoFec() && fec.algoId() == algo) scheduleRouteReview(fec);
+      },
+      [this] { maybeUpdateBacklogEmpty(); });
 }
 
 void LfibGenSm::scheduleRouteReview(const Fec& fec) {
@@ -108,7 +155,7 @@ void LfibGenSm::scheduleAllRoutes() {
   if (!initialized_) return;
   TRACE_HANDLER();
   walks_.addOnce(
-      fecConfigMap_->fecConfig(), [this](const FecConfig& fecConfig) { computeLfibForFec(fecConfig.fwdEqvClass()); },
+      fecConfigMap_->fecConfig(), [this](const FecConfig& fecConfig) { reviewFec(fecConfig.fwdEqvClass()); },
       [this] { maybeUpdateBacklogEmpty(); });
 }
 
@@ -116,7 +163,7 @@ void LfibGenSm::handleDueDeletions() {
   const Ptr<Zok::TaskScheduler> scheduler = deletionTimer_.taskScheduler();
   while (reacts() && routeDelayedDelete_.first().time <= scheduler->currentTime()) {
     const Fec fec = routeDelayedDelete_.first().fec;
-    computeLfibForFec(fec);
+    computeLfibForFec(fec, fecConfigMap_->fecConfig(fec));
     LUMO_ASSERT(!routeDelayedDelete_.fecTimeHas(fec));
     if (scheduler->taskShouldYield()) break;
   }
@@ -130,16 +177,24 @@ void LfibGenSm::maybeUpdateBacklogEmpty() {
   if (libGrState_) libGrState_->lfibGenSmBacklogEmptyIs(allDone());
 }
 
-void LfibGenSm::computeLfibForFec(const Fec& fec) {
+// Whoever holds a FEC back steps its changeNum when it may go on.
+void LfibGenSm::reviewFec(const Fec& fec) {
+  const Ptr<FecConfig> fecConfig = fecConfigMap_->fecConfig(fec);
+  if (fecConfig && fecConfig->deferProtectedFecProcessing())
+    TRACE_DECISION(" FEC protected {}", fec);
+  else
+    computeLfibForFec(fec, fecConfig);
+}
+
+void LfibGenSm::computeLfibForFec(const Fec& fec, const Ptr<FecConfig>& fecConfig) {
   TRACE_HANDLER(fec);
   const auto former = formerLabels_.take(fec);  // first: each write may lead to further changes
-  const Ptr<const FecConfig> fecConfig = fecConfigMap_->fecConfig(fec);
   const InLabels inLabels = fecConfig ? inLabelsOf(fecConfig->mplsLs()) : InLabels();
   if (!fecConfig || !allowLfibForFec(fec)) {
     TRACE_DECISION("  no FecConfig or not allowed");
     removeLfibForFec(fec, inLabels);
   } else if (fecConfig->popAndLookupRoute()) {
-    computeLfibForPopAndLookupRoute(fec, inLabels);
+    computeLfibForPopAndLookupRoute(*fecConfig, inLabels);
   } else {
     addOrRemoveLfibForFec(*fecConfig, inLabels);
   }
@@ -159,7 +214,7 @@ bool LfibGenSm::allowLfibForFec(const Fec& fec) const {
   return allowed;
 }
 
-void LfibGenSm::addOrRemoveLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels) {
+void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLabels) {
   const Fec& fec = fecConfig.fwdEqvClass();
   if (!fecConfig.downstreamLsrMappingAvail()) {
     if (!fecConfig.downstreamLsr().empty()) {
@@ -183,38 +238,49 @@ void LfibGenSm::addOrRemoveLfibForFec(const FecConfig& fecConfig, const InLabels
   }
 }
 
-void LfibGenSm::addLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias) {
+void LfibGenSm::addLfibForFec(FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias) {
   const Fec& fec = fecConfig.fwdEqvClass();
+  const FecConfig::RepairTunnel formerTunnel = fecConfig.repairTunnel();  // stands until no route leads into it
+  const TiLfa::Backup backup =
+      traits_.tiLfa && !inLabels.empty() ? computeTiLfaTunnelForFec(fecConfig, vias.viaSet, *config_) : TiLfa::Backup();
+  fecConfig.repairTunnelIs(backup.tunnel);
+  Mpls::ViaSet bypass;
+  if (backup) bypass.viaIs(backup.bypassVia);
+  const Mpls::ViaSet& viaSet = backup ? bypass : vias.viaSet;
+
   const bool ucmp = isUcmpEligibleFec(fecConfig);
-  const bool lfibOptimization =
-      vias.complete && isExternalFecSupported() && config_->enableLfibOptimizations() && fecConfig.adjFecId();
+  const bool mayOptimize = vias.complete && isExternalFecSupported() && fecConfig.adjFecId();
   for (const MplsLabel inLabel : inLabels) {
     if (!addOwnerMappings(fec, inLabel)) continue;
-    const MplsLabelAction action =
-        lfibOptimization ? computeOptimizedLfibLabelAction(vias.viaSet, inLabel) : MplsLabelAction::none;
+    MplsLabelAction action = MplsLabelAction::none;
+    if (mayOptimize && config_->enableLfibOptimizations())
+      action = computeOptimizedLfibLabelAction(vias.viaSet, inLabel);
+    if (backup && action != MplsLabelAction::none) action = computeOptimizedLfibLabelAction(bypass, inLabel);
     lfibWriter_->lfibRouteIs(action == MplsLabelAction::none
-                                 ? computeUnOptimizedLfibRoute(source_, fecConfig, inLabel, vias.viaSet, ucmp)
+                                 ? computeUnOptimizedLfibRoute(source_, fecConfig, inLabel, viaSet, ucmp)
                                  : computeOptimizedLfibRoute(source_, fecConfig, inLabel, action));
   }
-  if (tunnels_) publishTunnel(fecConfig, vias, ucmp);
+  if (tunnels_) publishTunnel(fecConfig, viaSet, mayOptimize && !backup, ucmp);
   routeDelayedDelete_.delFec(fec);
 }
 
-void LfibGenSm::publishTunnel(const FecConfig& fecConfig, const FecVias& vias, bool ucmp) {
+void LfibGenSm::publishTunnel(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool mayOptimize, bool ucmp) {
   const bool entropyLabel = takesEntropyLabel(fecConfig.fwdEqvClass());
-  if (vias.complete && isExternalFecSupported() && config_->optimizeMplsTunnels())
-    if (const auto via = computeOptimizedTunnelVia(fecConfig, vias.viaSet, routingHwStatus_->tunnelFecIdConversion()))
+  if (mayOptimize && config_->optimizeMplsTunnels())
+    if (const auto via = computeOptimizedTunnelVia(fecConfig, viaSet, routingHwStatus_->tunnelFecIdConversion()))
       return tunnels_->publish(fecConfig, via, false, entropyLabel);
-  tunnels_->publish(fecConfig, vias.viaSet, ucmp, entropyLabel);
+  tunnels_->publish(fecConfig, viaSet, ucmp, entropyLabel);
 }
 
-void LfibGenSm::computeLfibForPopAndLookupRoute(const Fec& fec, const InLabels& inLabels) {
+void LfibGenSm::computeLfibForPopAndLookupRoute(FecConfig& fecConfig, const InLabels& inLabels) {
+  const Fec& fec = fecConfig.fwdEqvClass();
   for (const MplsLabel inLabel : inLabels) {
     if (!addOwnerMappings(fec, inLabel)) continue;
     TRACE_DECISION("installed popAndLookup route for {}", fec);
     lfibWriter_->lfibRouteIs(computePopAndLookupRoute(source_, fec, inLabel));
   }
   if (tunnels_) tunnels_->withdraw(fec);
+  fecConfig.repairTunnelIs(nullptr);
   routeDelayedDelete_.delFec(fec);
 }
 
@@ -224,8 +290,9 @@ bool LfibGenSm::isExternalFecSupported() const {
 
 bool LfibGenSm::isUcmpEligibleFec(const FecConfig& fecConfig) const {
   const auto& adjacencies = config_->forwardingGenStatus();
-  return adjacencies && Kiv::getToggleState("FibGenMountPath", "RoutingLib.json") &&
-         adjacencies->fec(fecConfig.adjFecId()).ucmpEligible;
+  if (!adjacencies || fecConfig.repairTunnel()) return false;
+  const auto* adjacency = Memtab::Fib::AdjacencyTable::fecAttr::read(*adjacencies, fecConfig.adjFecId());
+  return adjacency && adjacency->ucmpEligible;
 }
 
 bool LfibGenSm::takesEntropyLabel(const Fec& fec) const {

@@ -23,6 +23,9 @@
 // A label belongs to the FEC that its route in the LFIB names. Another FEC that claims it waits in LabelConflicts, and
 // is reviewed as soon as the label is free.
 //
+// A FEC for which TI-LFA has chosen a repair path sends its packets into a tunnel with two ways out (FecRepairs), which
+// it holds in its FecConfig. That depends on the label of one more router, the Q node.
+//
 // Sources whose paths others may route over also have FecTunnels. Nothing else here knows which protocol it works for,
 // but for what a source is allowed to do (LfibGenTraits).
 
@@ -31,37 +34,50 @@ using Kiv::Ptr;
 
 // Makes the label routes of one label source.
 //
-// It may find routes of an earlier generator in the LFIB, and leaves its own there when it ends.
-class LfibGenSm final : public Kiv::StateMachine {
+// It may find routes of an earlier generator in the LFIB, and leaves its own there when it ends. The FECs then let go
+// of their TI-LFA tunnels.
+class LfibGenSm : public Kiv::StateMachine {
  public:
   // Without tunnels, the source publishes none; without grState, nobody asks how far it is.
-  LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<const FecConfigMap> fecConfigMap,
+  LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfigMap,
             Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo,
             Ptr<const Routing::Hardware::Status> routingHwStatus, Ptr<Zok::TaskScheduler> scheduler,
             Ptr<Mpls::LfibWriter> lfibWriter, Ptr<FecTunnels> tunnels, Ptr<Mpls::LibProducerGrState> libGrState);
 
- private:
+ protected:
   using Fec = Mpls::FwdEqvClass;
   using InLabels = Kiv::SmallSet<Zonet::MplsLabel, 2>;
 
   void handleInitialized() override;
-  void handleAdopted();
-  void handlePeerLabel(const Mpls::RouterId& router, const Fec& fec);
-
   void scheduleRouteReview(const Fec& fec);
   void scheduleAllRoutes();
+
+  // Where the vias come from: whether one of the FEC's leads to the router, and which of the three below they call for.
+  virtual bool isDownstreamLsr(const FecConfig& fecConfig, const Mpls::RouterId& router) const;
+  virtual void addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLabels);
+  void addLfibForFec(FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias);
+  void processRouteDelayedDelete(const Fec& fec, const InLabels& inLabels);
+  void removeLfibForFec(const Fec& fec, const InLabels& inLabels);
+
+  const Ptr<const LfibGenConfig> config_;
+  const Ptr<FecConfigMap> fecConfigMap_;
+
+ private:
+  void handleDelete() override;
+  void watchPeers(const Ptr<Mpls::LabelBindingTableColl>& peers);
+  void watchFlexAlgoColors();
+  void handleAdopted();
+  void handlePeerLabel(const Mpls::RouterId& router, const Fec& fec);
+  void handleFlexAlgoColor(FlexAlgo::AlgoId algo);
   void handleDueDeletions();
   bool allDone() const;
   void maybeUpdateBacklogEmpty();
 
-  void computeLfibForFec(const Fec& fec);
+  void reviewFec(const Fec& fec);
+  void computeLfibForFec(const Fec& fec, const Ptr<FecConfig>& fecConfig);
   bool allowLfibForFec(const Fec& fec) const;
-  void addOrRemoveLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels);
-  void addLfibForFec(const FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias);
-  void publishTunnel(const FecConfig& fecConfig, const FecVias& vias, bool ucmp);
-  void computeLfibForPopAndLookupRoute(const Fec& fec, const InLabels& inLabels);
-  void processRouteDelayedDelete(const Fec& fec, const InLabels& inLabels);
-  void removeLfibForFec(const Fec& fec, const InLabels& inLabels);
+  void publishTunnel(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool mayOptimize, bool ucmp);
+  void computeLfibForPopAndLookupRoute(FecConfig& fecConfig, const InLabels& inLabels);
 
   bool isExternalFecSupported() const;
   bool isUcmpEligibleFec(const FecConfig& fecConfig) const;
@@ -72,8 +88,6 @@ class LfibGenSm final : public Kiv::StateMachine {
   void removeRoute(const Fec& fec, Zonet::MplsLabel label);
   void formerLabelsIs(const Fec& fec, const FecConfig::LabelStacks& stacks);
 
-  const Ptr<const LfibGenConfig> config_;
-  const Ptr<const FecConfigMap> fecConfigMap_;
   const Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo_;
   const Ptr<const Routing::Hardware::Status> routingHwStatus_;
   const Ptr<Mpls::LfibWriter> lfibWriter_;

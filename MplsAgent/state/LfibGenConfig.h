@@ -1,7 +1,9 @@
 #pragma once
+#include "MplsAgent/state/DedupTunnelTable.h"
 #include "platform/fib/ForwardingStatus.h"
 #include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
+#include "platform/protocols/FlexAlgoConfig.h"
 #include "platform/tunnel/IgpTunnelTable.h"
 #include "platform/tunnel/SrTunnelIdxAllocator.h"
 
@@ -21,6 +23,10 @@ class LfibGenConfig final : public Kiv::Entity {
   KIV_VALUE(Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator>, srTunnelIdxAlloc)
   KIV_VALUE(Kiv::Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable>, flexAlgoTunnelTable)
   KIV_VALUE(Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator>, flexAlgoTunnelIdxAlloc)
+  KIV_VALUE(Kiv::Ptr<const FlexAlgo::Config>, flexAlgoConfig)
+  // Where TI-LFA protects the source: the repair paths, and who makes tunnels of them.
+  KIV_VALUE(Kiv::Ptr<const TiLfa::PqStatus>, pqStatus)
+  KIV_VALUE(Kiv::Ptr<TiLfa::DedupTunnelTable>, dedupTiLfaTunnelTable)
   KIV_VALUE(bool, optimizeMplsTunnels, true)
   KIV_VALUE(bool, enableLfibOptimizations, true)
   KIV_VALUE(bool, entropyLabel)

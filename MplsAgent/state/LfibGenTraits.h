@@ -65,6 +65,10 @@ struct LfibGenTraits {
   bool explicitNull = false;
   // It says for each FEC whether the next routers take an entropy label.
   bool entropyLabel = false;
+  // TI-LFA may protect its FECs.
+  bool tiLfa = false;
+  // It finds no next hops for FECs of IPv6.
+  bool ipv4Only = false;
   // Changes of the operator's two optimisation settings reach the source. Both are on in a new bundle, unless it starts
   // with the settings as they stand.
   bool followsTunnelOptimization = false, followsLfibOptimization = false, startsWithOptimizationSettings = false;

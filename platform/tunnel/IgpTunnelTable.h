@@ -35,12 +35,16 @@ struct IgpTunnelTableEntryBase {
   TunnelEntryPref tunnelPref = 55;
   Zonet::IpGenPrefix tep;  // the end point
   bool ucmp = false;       // the vias' weights count
-  KIV_FIELDS(Tunnel::TunnelTable::IgpTunnelTableEntryBase, tunnelId, via, metricPref, tunnelPref, tep, ucmp)
+  bool colorDefined = false;
+  uint32_t color = 0;  // of a flexible algorithm: routes of this colour are steered into the tunnel
+  KIV_FIELDS(Tunnel::TunnelTable::IgpTunnelTableEntryBase, tunnelId, via, metricPref, tunnelPref, tep, ucmp,
+             colorDefined, color)
 
   const TunnelId& key() const { return tunnelId; }
 };
 using LdpTunnelTableEntry = IgpTunnelTableEntryBase;
 using SrTunnelTableEntry = IgpTunnelTableEntryBase;
+using FlexAlgoTunnelTableEntry = IgpTunnelTableEntryBase;
 
 class IgpTunnelTable : public Kiv::Entity {
   // What the ids of its tunnels say.

@@ -10,6 +10,7 @@ class LibProducerGrState final : public Kiv::Entity {
   explicit LibProducerGrState(LFib::Source source) : source_(source) {}
   KIV_KEY(LFib::Source, source)
   KIV_VALUE(bool, tunnelProducer)
+  KIV_VALUE(bool, fibSmBacklogEmpty)
   KIV_VALUE(bool, nexthopSmBacklogEmpty)
   KIV_VALUE(bool, lfibGenSmBacklogEmpty)
 };

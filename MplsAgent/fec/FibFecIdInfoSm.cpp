@@ -1,0 +1,33 @@
+#include "MplsAgent/fec/FibFecIdInfoSm.h"
+
+#include "platform/trace/Trace.h"
+
+namespace MplsAgent {
+
+TRACE_MODULE("FibSm");
+
+void FibFecIdInfoSm::doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const Routing::MetricPref& oldMetricPref) {
+  const Fec& fec = fecConfig.fwdEqvClass();
+  const FecId newFecId = fecConfig.adjFecId();
+  if (fecIdInfoTable_->routeIs(fec, newFecId)) handleFwdingStatusChange(newFecId);
+  if (oldFecId != newFecId) fecChangeNumBump(fecConfig);
+  if (newFecId && oldMetricPref != fecConfig.metricPref()) {
+    TRACE_AT(1, "metricPref changed for fec {} oldMetricPref {} newMetricPref {}", fec, oldMetricPref,
+             fecConfig.metricPref());
+    fecChangeNumBump(fecConfig);
+  }
+}
+
+void FibFecIdInfoSm::handleFwdingStatusChange(FecId fecId) {
+  const auto info = fecIdInfoTable_->fecIdInfo(fecId);
+  if (!info) {
+    TRACE_AT(Trace::kHandlerLevel, "no fecIdInfo for fecId: {}", fecId);
+  } else if (const auto* adjacency = fib_.adjacencies.find(fecId)) {
+    if (auto vias = primaryFibVias(*adjacency)) info->viaAllIntfIs(std::move(*vias));
+    info->viaAllIntfChangeNumInc(1);
+  } else {
+    TRACE_DECISION("newFecId doesn't exist");
+  }
+}
+
+}  // namespace MplsAgent

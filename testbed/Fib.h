@@ -1,0 +1,56 @@
+#pragma once
+#include "platform/fib/ForwardingStatus.h"
+#include "platform/fib/RouteStatus.h"
+#include "platform/kiv/system/Toggle.h"
+#include "testbed/Router.h"
+
+namespace Testbed {
+
+// Plays the FIB, in the usual FEC mode. It publishes the adjacencies where the toggle "FibGenMountPath" says when it is
+// made.
+class Fib {
+ public:
+  using FecId = Memtab::Fib::FecId;
+
+  explicit Fib(const Router& router)
+      : routes(router.shared<Memtab::Fib::RouteStatus>("routing/status")),
+        routes6(router.shared<Memtab::Fib6::RouteStatus>("routing6/status")) {
+    if (Kiv::getToggleState("FibGenMountPath", "RoutingLib.json")) {
+      ipv4_ = ipv6_ = router.shared<Memtab::FibGen::ForwardingStatus>("forwardingGen/status");
+    } else {
+      ipv4_ = router.shared<Memtab::Fib::ForwardingStatus>("forwarding/status");
+      ipv6_ = router.shared<Memtab::Fib6::ForwardingStatus>("forwarding6/status");
+    }
+  }
+
+  // The id of an adjacency of IPv6.
+  static FecId ipv6Id(uint64_t number) { return {uint64_t{1} << 56 | number}; }
+
+  // adjacencyIs({{81}, {{nextHop, intf}, {otherHop, otherIntf}}})
+  void adjacencyIs(Memtab::Fib::Fec adjacency) const {
+    Memtab::Fib::AdjacencyTable& table = tableOf(adjacency.fecId);
+    table.fecIs(std::move(adjacency));
+  }
+  void adjacencyDel(FecId id) const { tableOf(id).fecDel(id); }
+  // The default when there is none.
+  Memtab::Fib::Fec adjacency(FecId id) const { return tableOf(id).fec(id); }
+  Memtab::Fib::AdjacencyTable& tableOf(FecId id) const {
+    return id.af() == Zonet::AddressFamily::ipv6 ? *ipv6_ : *ipv4_;
+  }
+
+  void routeIs(const Zonet::IpGenPrefix& prefix, FecId id, Routing::MetricPref metricPref = {10, 115}) const {
+    tableOf(prefix).routeIs({prefix, id, metricPref});
+  }
+  void routeDel(const Zonet::IpGenPrefix& prefix) const { tableOf(prefix).routeDel(prefix); }
+
+  const Ptr<Memtab::Fib::RouteTable> routes, routes6;
+
+ private:
+  Memtab::Fib::RouteTable& tableOf(const Zonet::IpGenPrefix& prefix) const {
+    return prefix.af() == Zonet::AddressFamily::ipv6 ? *routes6 : *routes;
+  }
+
+  Ptr<Memtab::Fib::AdjacencyTable> ipv4_, ipv6_;
+};
+
+}  // namespace Testbed
