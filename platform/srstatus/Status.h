@@ -27,6 +27,19 @@ class Status final : public Kiv::Entity {
     if (!r) return {};
     return {{key, r->fecId, r->metricPref, r->srcVrfId, r->routeType, r->topoWord, r->deferred}};
   }
+
+  // Null when there is no such segment; valid until the tables next change.
+  const AdjacencySegment* adjSegment(Zonet::AddressFamily af, const AdjacencySegmentKey& key) const {
+    return (af == Zonet::AddressFamily::ipv4 ? v4AdjSegment_ : v6AdjSegment_).read(key);
+  }
+  // Calls f<Table>() with the attribute of the family's adjacency segments.
+  template <class F>
+  static void adjSegmentTable(Zonet::AddressFamily af, F f) {
+    if (af == Zonet::AddressFamily::ipv4)
+      f.template operator()<v4AdjSegmentAttr>();
+    else
+      f.template operator()<v6AdjSegmentAttr>();
+  }
 };
 
 // The segments for which this router has a repair path, at "segmentrouting/protectedSegments/<igp>/<instance>".

@@ -1,0 +1,22 @@
+#pragma once
+#include "MplsAgent/tilfa/RepairSelectionSm.h"
+
+namespace MplsAgent::TiLfa {
+
+// Writes the repair of each prefix segment into its FEC config, with a step of the change number, and lists the
+// segments that have one as protected. A repair is also withheld for as long as the IGP defers the segment's route.
+class FecConfigUpdateSm final : public RepairSelectionSm<Mpls::SegmentRouting::PrefixAlgoKey> {
+ public:
+  FecConfigUpdateSm(const CspfResponseInputs& inputs, const Kiv::Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap);
+
+ private:
+  using PrefixAlgoKey = Mpls::SegmentRouting::PrefixAlgoKey;
+
+  void handleDelete() override;
+  void select(const PrefixAlgoKey& key) override;
+  const RepairVia* getBestRepairVia(const PrefixAlgoKey& key) const;
+  bool isPrimaryPathIntfPresentInMvConfig(const PrefixAlgoKey& key) const override;
+  void tracePathKey(const Cspf::PathKey& pathKey) const override;
+};
+
+}  // namespace MplsAgent::TiLfa

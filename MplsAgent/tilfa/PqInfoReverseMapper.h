@@ -1,0 +1,37 @@
+#pragma once
+#include "MplsAgent/tilfa/CspfResponseInputs.h"
+#include "MplsAgent/tilfa/PqIdxMaps.h"
+#include "platform/zok/ReviewQueue.h"
+
+namespace MplsAgent::TiLfa {
+
+// Fills two empty maps from the answers of the CSPF service: a result at once, the path keys from a queue. For as long
+// as a result and this machine stand, it also asks for the labels of the result's Q node, which go beneath the repair
+// stack.
+class PqInfoReverseMapper final : public Kiv::StateMachine {
+ public:
+  PqInfoReverseMapper(CspfResponseInputs inputs, Kiv::Ptr<PRouterToPqIdxMap> pRouterToPqIdxMap,
+                      Kiv::Ptr<PqIdxToPathKeyMap> pqIdxToPathKeyMap);
+
+ private:
+  // Empty ids where a result names no router.
+  struct Ends {
+    Mpls::RouterId pNode, qNode;
+  };
+
+  void handleInitialized() override;
+  void handleDelete() override;
+  void handlePqInfo(PqIdx pqIdx);
+  void addPathKeyToReviewQueue(const Cspf::PathKey& pathKey);
+  void reviewPathKey(const Cspf::PathKey& pathKey);
+  std::optional<uint8_t> algorithmOf(const Cspf::PathKey& pathKey) const;
+
+  const CspfResponseInputs in_;
+  const Kiv::Ptr<PRouterToPqIdxMap> pRouterToPqIdxMap_;
+  const Kiv::Ptr<PqIdxToPathKeyMap> pqIdxToPathKeyMap_;
+  Kiv::Collection<Kiv::MapMember<PqIdx, Ends>> pqInfoCache_;
+  Zok::ReviewQueue<Cspf::PathKey> pkReviewQueue_;
+  uint32_t processed_ = 0;  // in this run of the queue
+};
+
+}  // namespace MplsAgent::TiLfa

@@ -1,0 +1,65 @@
+#pragma once
+#include "MplsAgent/tilfa/CspfResponseInputs.h"
+#include "MplsAgent/tilfa/PqIdxMaps.h"
+#include "MplsAgent/tilfa/RepairLabels.h"
+#include "platform/zok/ReviewQueue.h"
+
+namespace MplsAgent::TiLfa {
+
+// Keeps a repair via in `pqStatus` for each result of the CSPF service and each algorithm that uses it, as long as its
+// labels are known and the hardware can put them on. A change of anything that RepairLabels reads only queues the keys
+// that it may bear on, so a burst of changes costs one computation for each.
+//
+// The time of a repair via is its version: it stays while the content does, and else rises, even if the clock has not.
+class PqStatusBuilderSm final : public Kiv::StateMachine {
+ public:
+  // adjSegmentConnectorMapV2 may be null.
+  PqStatusBuilderSm(const CspfResponseInputs& inputs, Kiv::Ptr<const PRouterToPqIdxMap> pRouterToPqIdxMap,
+                    const Kiv::Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap,
+                    Kiv::Ptr<const AdjSegmentConnectorMap> adjSegmentConnectorMap,
+                    Kiv::Ptr<const AdjSegmentConnectorMapV2> adjSegmentConnectorMapV2);
+
+ private:
+  using PqInfo = Cspf::Lfa::PqInfo;
+
+  void watchSegments();
+  void watchPeerLabels();
+  void handleInitialized() override;
+
+  // Which keys a change bears on.
+  void handleAllPqInfos();
+  void handleLabelStackSize();
+  void handleNextHop(const Zonet::IpGenAddr& address);
+  void handleGlobalBlock(const Mpls::RouterId& router);
+  void handleRouterNodeSegment(const Mpls::RouterId& router, uint8_t algo);
+  void handleAdjacencySegmentConnector(const SrcDstTuple& hop);
+  void handleAdjacencySegmentConnectorV2(const Cspf::LinkKey& link);
+  void handlePeerLabelBindingTable(const Mpls::RouterId& router);
+  void handlePeerMplsLabel(const Mpls::RouterId& router, const Mpls::FwdEqvClass& fec);
+  bool needsPeerLabel(const PqInfo& result, const Mpls::RouterId& router, const Mpls::FwdEqvClass& fec) const;
+  template <class Test>
+  void handlePqInfosWith(Test test);
+  void handlePqInfo(PqIdx pqIdx);
+  void handlePqInfoWithAlgo(PqIdx pqIdx, uint8_t algo);
+  void reviewQueueIs(const PqIdxAlgoKey& key);
+
+  void review(const PqIdxAlgoKey& key);
+  bool isAcceptable(PqIdx pqIdx, const Zonet::BoundedMplsLabelStack& stack) const;
+  void repairViaIs(RepairVia via);
+  void repairViaDel(const PqIdxAlgoKey& key);
+
+  const CspfResponseInputs in_;
+  const RepairLabels labels_;
+  const Kiv::Ptr<const PRouterToPqIdxMap> pRouterToPqIdxMap_;
+  const Kiv::Ptr<const PqIdxToPathKeyMap::AlgoSet> algoSet_;
+  // The algorithms in which a result has a repair via. One that no request uses now may be chosen at any moment.
+  const Kiv::Ptr<PqIdxToPathKeyMap::AlgoSet> built_ = Lumo::make<PqIdxToPathKeyMap::AlgoSet>("built");
+  // A hardware that comes to say less than at first is believed; one that says more, only after a new start.
+  const uint8_t firstLabelStackSize_;
+  uint8_t nexthopGroupMplsLabelStackSize_;
+  Kiv::Seconds lastUpdatedTime_ = -Kiv::kNever;  // of the latest repair via
+  Zok::ReviewQueue<PqIdxAlgoKey> reviewQueue_;
+  uint32_t processed_ = 0;  // in this run of the queue
+};
+
+}  // namespace MplsAgent::TiLfa

@@ -1,0 +1,36 @@
+#pragma once
+#include "MplsAgent/state/RouterToNodeSegment.h"
+#include "MplsAgent/tilfa/ConnectorMap.h"
+#include "platform/cspf/Status.h"
+#include "platform/mpls/bindings/LabelBindingTable.h"
+#include "platform/mpls/sr/Status.h"
+#include "platform/srstatus/Status.h"
+#include "platform/zonet/BoundedMplsLabelStack.h"
+
+namespace MplsAgent::TiLfa {
+
+// The rules that turn a repair path into labels, and the tables that they read. They write nothing.
+struct RepairLabels {
+  using PqInfo = Cspf::Lfa::PqInfo;
+
+  // The neighbour behind the result's next hop; the empty id when that is not known.
+  Mpls::RouterId getFirstHopRouter(const PqInfo& result) const;
+
+  // The labels that take a packet from the first hop to the Q node. From the top: the first hop's label for the P node,
+  // then an adjacency label for each hop from P to Q. The first is not needed when P is the first hop, nor when the
+  // segment that leaves P is global, and so itself leads to P. With nothing to put on, the stack is implicit null.
+  //
+  // Empty when a label is not known, when they are too many for a stack, and for a result that makes no sense.
+  Zonet::BoundedMplsLabelStack getRepairLabelStack(const PqInfo& result, uint8_t algo) const;
+
+  Zonet::AddressFamily af{};
+  Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus;
+  Kiv::Ptr<const Memtab::SegmentRouting::Status> srStatus;
+  Kiv::Ptr<const RouterToNodeSegmentMapPerAlgo> routerToNodeSegmentMapPerAlgo;
+  Kiv::Ptr<const Mpls::LabelBindingTableColl> plbtColl;
+  Kiv::Ptr<const AdjSegmentConnectorMap> adjSegmentConnectorMap;
+  // Null where flexible algorithms don't tell parallel links apart.
+  Kiv::Ptr<const AdjSegmentConnectorMapV2> adjSegmentConnectorMapV2;
+};
+
+}  // namespace MplsAgent::TiLfa

@@ -1,0 +1,33 @@
+#pragma once
+#include "platform/cspf/Status.h"
+
+// The routers of a result of the CSPF service, by the ids under which segment routing knows them.
+namespace MplsAgent::TiLfa {
+
+// Null when there is none; valid until the results next change. kNoPqIdx names none, whatever the table holds.
+inline const Cspf::Lfa::PqInfo* findPqInfo(const Cspf::Status& status, Cspf::Lfa::PqIdx pqIdx) {
+  return pqIdx == Cspf::Lfa::kNoPqIdx ? nullptr : Cspf::Status::pqInfoAttr::read(status, pqIdx);
+}
+
+// The empty id for a vertex that is no router. Only the ids of IS-IS carry the instance.
+inline Mpls::RouterId getMplsRouterId(const Cspf::IgpRouterId& vertex, uint16_t instance) {
+  if (vertex.type == Cspf::VertexType::isisSystemId) return Mpls::RouterId::isis(vertex.systemId, instance);
+  if (vertex.type == Cspf::VertexType::ospfRouterId) return Mpls::RouterId::ospf(vertex.ipGenAddr());
+  return {};
+}
+
+// Whether they are the same router, in whichever instance.
+inline bool compareIgpRouterIdMplsRouterId(const Mpls::RouterId& router, const Cspf::IgpRouterId& vertex) {
+  if (router.protocol == Mpls::Protocol::isis) return router.isisSystemId() == vertex.systemId;
+  return router.protocol == Mpls::Protocol::ospf && router.ipGenAddr() == vertex.ipGenAddr();
+}
+
+// The empty id beyond the path.
+inline Mpls::RouterId routerAt(const Cspf::Lfa::PqInfo& result, uint32_t position) {
+  if (position >= result.path.size()) return {};
+  return getMplsRouterId(result.path[position], static_cast<uint16_t>(result.topoId.instance));
+}
+inline Mpls::RouterId pNodeOf(const Cspf::Lfa::PqInfo& result) { return routerAt(result, 0); }
+inline Mpls::RouterId qNodeOf(const Cspf::Lfa::PqInfo& result) { return routerAt(result, result.path.size() - 1); }
+
+}  // namespace MplsAgent::TiLfa
