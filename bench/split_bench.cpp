@@ -129,7 +129,7 @@ struct Split {
   Lumo::Ptr<Mpls::Config> config = Lumo::make<Mpls::Config>();
   Lumo::Ptr<Mpls::LfibStatus> merged = Lumo::make<Mpls::LfibStatus>(), transit = Lumo::make<Mpls::LfibStatus>();
   Lumo::Ptr<LfibSplitSmManager> manager =
-      Kiv::machine<LfibSplitSmManager>(merged, config, LfibOutput{.transitLfib = transit}, scheduler);
+      Kiv::machine<LfibSplitSmManager>(merged, config, LfibOutput{.transitLfib = transit}, Lumo::make<Status>(""), scheduler);
 
   void add(uint32_t i) {
     merged->mplsViaIs(viaOf(i));

@@ -42,7 +42,7 @@ void MplsAgentRoot::handleInitialized() {
   machines_.run<LfibSplitSmManager>(
       mergedMemtabLfib_, ctx_->mplsConfig,
       LfibOutput{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib, ctx_->evpnEthernetSegmentFilterLfib},
-      ctx_->scheduler);
+ ctx_->status,      ctx_->scheduler);
   machines_.run<LfibMemtabMergeSm>(ctx_->status->lfibMemtabInput(), mergedMemtabLfib_, ctx_->mplsConfig,
                                    ctx_->scheduler);
 

@@ -14,8 +14,8 @@ TRACE_MODULE("LfibSplitSmManager", Trace::HandlerName::brief);
 void LfibSplitSmManager::handleInitialized() {
   TRACE_HANDLER();
   const auto viaSetSplits = Lumo::make<LfibViaSetKeyLfibSplitInfoColl>("lvsklsic");
-  const auto viaSetRoutes = Lumo::make<LfibViaSetKeyRouteKeyInfoColl>("lvskrkic");
-  const auto viaSetVias = Lumo::make<LfibViaSetKeyViaKeyInfoColl>("lvskvkic");
+  const auto& viaSetRoutes = status_->lfibViaSetKeyRouteKeyInfoColl;
+  const auto& viaSetVias = status_->lfibViaSetKeyViaKeyInfoColl;
   const auto routeSplits = Lumo::make<LfibRouteKeyLfibSplitInfoColl>("lrklsic");
   const auto viaSplits = Lumo::make<LfibViaKeyLfibSplitInfoColl>("lvklsic");
   const auto cleanup = Lumo::make<LfibSplitCleanup>("lsc");

@@ -1,5 +1,5 @@
 #pragma once
-#include "MplsAgent/state/LfibSplit.h"
+#include "MplsAgent/state/Status.h"
 #include "platform/kiv/Machines.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/zok/TaskScheduler.h"
@@ -28,11 +28,12 @@ using Lumo::Ptr;
 // Holds the machines of the split and the records between them.
 class LfibSplitSmManager final : public Kiv::StateMachine {
  public:
-  LfibSplitSmManager(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Mpls::Config> mplsConfig, LfibOutput output,
+  LfibSplitSmManager(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Mpls::Config> mplsConfig, LfibOutput output, Ptr<const Status> status,
                      Ptr<Zok::TaskScheduler> scheduler)
       : lfib_(std::move(lfib)),
         mplsConfig_(std::move(mplsConfig)),
         output_(std::move(output)),
+        status_(std::move(status)),
         scheduler_(std::move(scheduler)) {}
 
  private:
@@ -41,6 +42,7 @@ class LfibSplitSmManager final : public Kiv::StateMachine {
   const Ptr<const Mpls::LfibStatus> lfib_;
   const Ptr<const Mpls::Config> mplsConfig_;
   const LfibOutput output_;
+  const Ptr<const Status> status_;
   const Ptr<Zok::TaskScheduler> scheduler_;
   Kiv::Machines machines_;
 };

@@ -23,7 +23,7 @@ struct Split {
   Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
   Ptr<LfibSplitSmManager> manager;
 
-  void start() { manager = Kiv::machine<LfibSplitSmManager>(lfib, config, output, scheduler); }
+  void start() { manager = Kiv::machine<LfibSplitSmManager>(lfib, config, output, Lumo::make<Status>(""), scheduler); }
 };
 
 std::string text(const auto& value) {

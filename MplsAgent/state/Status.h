@@ -1,6 +1,8 @@
 #pragma once
 #include "MplsAgent/state/LfibInstance.h"
 #include "MplsAgent/state/LfibMemtabInput.h"
+#include "MplsAgent/state/LfibRouteKeyViaSetKeyViaKeyMap.h"
+#include "MplsAgent/state/LfibSplit.h"
 
 namespace MplsAgent {
 
@@ -16,6 +18,15 @@ class Status final : public Kiv::Entity {
 
  public:
   const Kiv::Ptr<LfibMemtabInput>& lfibMemtabInput() const { return lfibMemtabInput_; }
+
+  // What leads to what in the merged LFIB. The split keeps the first two, the merge of the hardware's status the third;
+  // each reads the other's.
+  const Kiv::Ptr<LfibViaSetKeyRouteKeyInfoColl> lfibViaSetKeyRouteKeyInfoColl =
+      Lumo::make<LfibViaSetKeyRouteKeyInfoColl>("lvskrkic");
+  const Kiv::Ptr<LfibViaSetKeyViaKeyInfoColl> lfibViaSetKeyViaKeyInfoColl =
+      Lumo::make<LfibViaSetKeyViaKeyInfoColl>("lvskvkic");
+  const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> lfibRouteKeyMcastViaSetKeyDecapViaKeyMap =
+      Lumo::make<LfibRouteKeyViaSetKeyViaKeyMap>();
 
  private:
   const Kiv::Ptr<LfibMemtabInput> lfibMemtabInput_ = Lumo::make<LfibMemtabInput>("lfibMemtabInput");
