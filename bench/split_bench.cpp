@@ -128,8 +128,8 @@ struct Split {
   Lumo::Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
   Lumo::Ptr<Mpls::Config> config = Lumo::make<Mpls::Config>();
   Lumo::Ptr<Mpls::LfibStatus> merged = Lumo::make<Mpls::LfibStatus>(), transit = Lumo::make<Mpls::LfibStatus>();
-  Lumo::Ptr<LfibSplitSmManager> manager =
-      Kiv::machine<LfibSplitSmManager>(merged, config, LfibOutput{.transitLfib = transit}, Lumo::make<Status>(""), scheduler);
+  Lumo::Ptr<LfibSplitSmManager> manager = Kiv::machine<LfibSplitSmManager>(
+      merged, config, LfibOutput{.transitLfib = transit}, Lumo::make<Status>(""), scheduler);
 
   void add(uint32_t i) {
     merged->mplsViaIs(viaOf(i));

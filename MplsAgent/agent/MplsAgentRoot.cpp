@@ -5,7 +5,10 @@
 #include "MplsAgent/agent/RoutingConfigReactor.h"
 #include "MplsAgent/agent/SrIgpReactor.h"
 #include "MplsAgent/agent/SrOptimizationSm.h"
+#include "MplsAgent/decap/DecapSmManager.h"
 #include "MplsAgent/fec/DownstreamMappingAvailSm.h"
+#include "MplsAgent/merge/LfibDebugSyncSm.h"
+#include "MplsAgent/merge/LfibHwStatusMergeSmManager.h"
 #include "MplsAgent/merge/LfibMemtabMergeSm.h"
 #include "MplsAgent/split/LfibSplitSmManager.h"
 #include "MplsAgent/sr/SrRootSm.h"
@@ -42,7 +45,7 @@ void MplsAgentRoot::handleInitialized() {
   machines_.run<LfibSplitSmManager>(
       mergedMemtabLfib_, ctx_->mplsConfig,
       LfibOutput{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib, ctx_->evpnEthernetSegmentFilterLfib},
- ctx_->status,      ctx_->scheduler);
+      ctx_->status, ctx_->scheduler);
   machines_.run<LfibMemtabMergeSm>(ctx_->status->lfibMemtabInput(), mergedMemtabLfib_, ctx_->mplsConfig,
                                    ctx_->scheduler);
 
@@ -53,6 +56,10 @@ void MplsAgentRoot::handleInitialized() {
   computeProtocolStatus();
   machines_.run<SrOptimizationSm>(ctx_->mplsConfig, ctx_->bgpLuLfib, lfibGenSourceColl());
 
+  lfibHwStatusMergeSetup();
+  decapSetup();
+  machines_.run<LfibDebugSyncSm>(Mpls::LFib::Source::debug, ctx_->debugLfib,
+                                 ctx_->status->lfibColl(Mpls::LFib::Source::debug)->memtabLfib());
   machines_.run<DownstreamMappingAvailSm>(lfibGenSourceColl(), ctx_->mplsApiStatus->dsMappingSourceColl(),
                                           ctx_->scheduler);
   machines_.run<MplsGlobalConfigSm>(ctx_->mplsConfig, ctx_->hwCapability, ctx_->mplsRoutingInfo);
@@ -73,6 +80,33 @@ void MplsAgentRoot::srContextSetup() {
                                                          .tiLfaTunnelTable = ctx_->tiLfaTunnelTable,
                                                          .cspfClientDir = ctx_->cspfClientDir,
                                                          .topoDbExportDir = ctx_->topoDbExportDir});
+}
+
+void MplsAgentRoot::lfibHwStatusMergeSetup() {
+  const Status& status = *ctx_->status;
+  machines_.run<LfibHwStatusMergeSmManager>(
+      TrackedLfib{mergedMemtabLfib_, status.lfibViaSetKeyRouteKeyInfoColl, status.lfibViaSetKeyViaKeyInfoColl},
+      ctx_->decapLfib, LfibHwStatuses{ctx_->transitLfibHwStatus, ctx_->decapLfibHwStatus, ctx_->systemLfibHwStatus},
+      status.lfibRouteKeyMcastViaSetKeyDecapViaKeyMap, ctx_->scheduler);
+}
+
+void MplsAgentRoot::decapSetup() {
+  machines_.run<DecapSmManager>(
+      DecapSmManager::Context{.mplsConfig = ctx_->mplsConfig,
+                              .hwCapability = ctx_->hwCapability,
+                              .vrfLabelConfigDir = ctx_->vrfLabelConfigDir,
+                              .cliVrfLabelConfig = ctx_->cliVrfLabelConfig,
+                              .cliMcastVrfLabelConfig = ctx_->cliMcastVrfLabelConfig,
+                              .vrfIdMapStatus = ctx_->vrfIdMapStatus,
+                              .mvpnIntfStatus = ctx_->mvpnIntfStatus,
+                              .routingHwRouteStatus = ctx_->routingHwRouteStatus,
+                              .decapLfib = ctx_->decapLfib,
+                              .vrfLabelLfib = ctx_->status->lfibColl(Mpls::LFib::Source::vrfLabel)->memtabLfib(),
+                              .staticMvpnDecapLfib = staticMvpnDecapLfib_,
+                              .lfibIpLookupStatus = lfibIpLookupStatus_,
+                              .ioctlDrvInterface = ctx_->ioctlDrvInterface,
+                              .corestore = ctx_->corestore,
+                              .scheduler = ctx_->scheduler});
 }
 
 void MplsAgentRoot::doStage(const std::string& stage) {

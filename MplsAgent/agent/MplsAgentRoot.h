@@ -34,6 +34,8 @@ class MplsAgentRoot final : public Kiv::StateMachine {
  private:
   void handleInitialized() override;
   void srContextSetup();
+  void lfibHwStatusMergeSetup();
+  void decapSetup();
   void computeProtocolStatus();
   void handleMplsRouting();
   void handleNexthopResolutionAllowDefaultRoute();

@@ -7,7 +7,17 @@ namespace MplsAgent {
 
 TRACE_MODULE("LfibMemtabMergeSm");
 
+using Mpls::LfibDot1qTagToVlanKey;
 using Mpls::LfibStatus;
+
+// Why a label's source stays or changes. held: `source` has a route for it now.
+static const char* reason(Mpls::LFib::Source source, bool held, Mpls::LFib::Source active) {
+  if (active == Mpls::LFib::Source::none) return "Active source is unknown, recalculate";
+  if (active < source) return "Active Source is higher priority than new source";
+  if (active == source)
+    return held ? "Active source is the current source" : "Active source is being removed, recalculate";
+  return held ? "Active source is lower priority than new source" : "New source was higher priority. Internal error";
+}
 
 LfibMemtabMergeSm::LfibMemtabMergeSm(const Kiv::Ptr<const LfibMemtabInput>& lfibInput, Kiv::Ptr<LfibStatus> lfib,
                                      Kiv::Ptr<const Mpls::Config> mplsConfig, Kiv::Ptr<Zok::TaskScheduler> scheduler)
@@ -15,39 +25,47 @@ LfibMemtabMergeSm::LfibMemtabMergeSm(const Kiv::Ptr<const LfibMemtabInput>& lfib
       mplsConfig_(std::move(mplsConfig)),
       walks_(this, std::move(scheduler), "LfibMemtabMergeSm") {
   watch<Mpls::Config::labelPhpModeAttr>(mplsConfig_, [this] { handleLabelPhpMode(); });
-  followEach<LfibMemtabInput::lfibAttr>(
-      lfibInput, [this](Source source, const Kiv::Ptr<const LfibStatus>& now, const Kiv::Ptr<const LfibStatus>&) {
-        watch<LfibStatus::lfibRouteAttr>(now, [this](const Mpls::RouteKey& key) { handleLfibRoute(key); });
-        watch<LfibStatus::viaSetAttr>(
-            now, [this, source](const Mpls::LfibViaSetKey& key) { handleLfibViaSet(source, key); });
-        LfibStatus::viaTables([&]<class Table>() {
-          watch<Table>(now, [this, source](const Mpls::LfibViaKey& key) { handleLfibVia(source, key); });
-        });
-        handleLfibSource(source, now);
-      });
+  followEach<LfibMemtabInput::lfibAttr>(lfibInput, [this](Source source, const Kiv::Ptr<const LfibStatus>& now,
+                                                          const Kiv::Ptr<const LfibStatus>&) {
+    watch<LfibStatus::lfibRouteAttr>(now, [this, source](const Mpls::RouteKey& key) { handleLfibRoute(source, key); });
+    watch<LfibStatus::viaSetAttr>(now,
+                                  [this, source](const Mpls::LfibViaSetKey& key) { handleLfibViaSet(source, key); });
+    LfibStatus::viaTables([&]<class Table>() {
+      watch<Table>(now, [this, source](const Mpls::LfibViaKey& key) { handleLfibVia(source, key); });
+    });
+    watch<LfibStatus::dot1qTagToVlanCollAttr>(
+        now, [this, source](const LfibDot1qTagToVlanKey& key) { handleDot1qTagToVlanColl(source, key); });
+    watch<LfibStatus::dot1qTagToVlanCollAttr, Mpls::LfibDot1qTagToVlan::dot1qTagToVlanIdAttr>(
+        now,
+        [this, source](const LfibDot1qTagToVlanKey& key, uint16_t tag) { handleDot1qTagToVlanId(source, key, tag); });
+    handleLfibSource(source, now);
+  });
 }
 
 void LfibMemtabMergeSm::handleLfibSource(Source source, const Kiv::Ptr<const LfibStatus>& now) {
   TRACE_HANDLER(source);
   LUMO_ASSERT(source <= Source::debug);
-  auto& input = inputs_[static_cast<size_t>(source)];
-  if (input) withdraw(source);
-  input = now;
+  if (input(source)) withdraw(source);
+  inputs_[static_cast<size_t>(source)] = now;
   if (!now) return;
   // Whoever follows a route from then on finds all of it.
+  walks_.add(now->dot1qTagToVlanColl(),
+             [this, source](const auto& entry) { handleDot1qTagToVlanColl(source, entry.kivKey()); });
   LfibStatus::viaTables([&]<class Table>() {
     walks_.add(Table::of(*now), [this, source](const auto& via) { handleLfibVia(source, via.key()); });
   });
   walks_.add(now->viaSet(), [this, source](const auto& viaSet) { handleLfibViaSet(source, viaSet.key()); });
-  walks_.add(now->lfibRoute(), [this](const auto& route) { handleLfibRoute(route.key()); });
+  walks_.add(now->lfibRoute(), [this, source](const auto& route) { handleLfibRoute(source, route.key()); });
 }
 
 // Looks again at everything that has come from a source. Its former LFIB may have changed since, so it is no guide.
 void LfibMemtabMergeSm::withdraw(Source source) {
   walks_.add(lfib_->lfibRoute(), [this, source](const auto& route) {
-    if (route.source == source) handleLfibRoute(route.key());
+    if (route.source == source) handleLfibRoute(source, route.key());
   });
-  walks_.add(Kiv::SetRange<Mpls::RouteKey>(mismatched_), [this](const auto& key) { handleLfibRoute(key); });
+  walks_.add(Kiv::MapRange<Mpls::RouteKey, Source>(mismatched_), [this, source](const auto& entry) {
+    if (entry.value == source) handleLfibRoute(source, entry.k);
+  });
   walks_.add(lfib_->viaSet(), [this, source](const auto& viaSet) {
     if (viaSet.key().source == source) handleLfibViaSet(source, viaSet.key());
   });
@@ -55,6 +73,11 @@ void LfibMemtabMergeSm::withdraw(Source source) {
     walks_.add(Table::of(*lfib_), [this, source](const auto& via) {
       if (via.key().source == source) handleLfibVia(source, via.key());
     });
+  });
+  // If the source is back by then, its entry is copied anew, without the tags that it has dropped meanwhile.
+  walks_.add(dot1qKeys_->values(source), [this, source](const LfibDot1qTagToVlanKey& key) {
+    lfib_->dot1qTagToVlanCollDel(key);
+    handleDot1qTagToVlanColl(source, key);
   });
 }
 
@@ -65,31 +88,36 @@ void LfibMemtabMergeSm::handleLabelPhpMode() {
   });
 }
 
-void LfibMemtabMergeSm::handleLfibRoute(const Mpls::RouteKey& key) {
-  TRACE_HANDLER(key);
+void LfibMemtabMergeSm::handleLfibRoute(Source source, const Mpls::RouteKey& key) {
+  TRACE_HANDLER(source, key);
   const Mpls::LfibRoute* route = nullptr;
-  size_t source = 0;
-  while (!route && ++source < inputs_.size())
-    if (inputs_[source]) route = LfibStatus::lfibRouteAttr::read(*inputs_[source], key);
-  TRACE_DECISION("active source: {}", route ? source : 0);
-  const bool matches = !route || route->source == static_cast<Source>(source);
-  if (matches) {
-    mismatched_.take(key);
-  } else {
-    TRACE_AT(1, "source mismatch: {} / {}", route->source, static_cast<Source>(source));
-    if (!mismatched_.find(key)) mismatched_.insert({key});
+  size_t number = 0;
+  while (!route && ++number < inputs_.size())
+    if (inputs_[number]) route = LfibStatus::lfibRouteAttr::read(*inputs_[number], key);
+  const Source active = route ? static_cast<Source>(number) : Source::none;
+  TRACE_DECISION("{}{}; active source: {}", reason(source, active == source, activeSource(key)),
+                 route ? "" : ", not found", static_cast<unsigned>(active));
+
+  mismatched_.take(key);
+  if (route && route->source == active) return lfib_->lfibRouteIs(*route);
+  if (route) {
+    TRACE_AT(1, "source mismatch: {} / {}", route->source, active);
+    mismatched_.insert({key, active});
   }
-  if (route && matches)
-    lfib_->lfibRouteIs(*route);
-  else
-    lfib_->lfibRouteDel(key);
+  lfib_->lfibRouteDel(key);
+}
+
+// As it was last decided.
+Mpls::LFib::Source LfibMemtabMergeSm::activeSource(const Mpls::RouteKey& key) const {
+  if (const Mpls::LfibRoute* route = LfibStatus::lfibRouteAttr::read(*lfib_, key)) return route->source;
+  const auto* mismatch = mismatched_.find(key);
+  return mismatch ? mismatch->value : Source::none;
 }
 
 void LfibMemtabMergeSm::handleLfibViaSet(Source source, const Mpls::LfibViaSetKey& key) {
   TRACE_HANDLER(source, key);
   if (!isOwn(source, key.source)) return;
-  const auto& input = inputs_[static_cast<size_t>(source)];
-  if (const Mpls::LfibViaSet* viaSet = input ? LfibStatus::viaSetAttr::read(*input, key) : nullptr)
+  if (const Mpls::LfibViaSet* viaSet = input(source) ? LfibStatus::viaSetAttr::read(*input(source), key) : nullptr)
     lfib_->viaSetIs(*viaSet);
   else
     lfib_->viaSetDel(key);
@@ -98,9 +126,8 @@ void LfibMemtabMergeSm::handleLfibViaSet(Source source, const Mpls::LfibViaSetKe
 void LfibMemtabMergeSm::handleLfibVia(Source source, const Mpls::LfibViaKey& key) {
   TRACE_HANDLER(source, key);
   if (!isOwn(source, key.source)) return;
-  const auto& input = inputs_[static_cast<size_t>(source)];
   const bool known = LfibStatus::viaTable(key.viaType, [&]<class Table>() {
-    const auto* via = input ? Table::read(*input, key) : nullptr;
+    const auto* via = input(source) ? Table::read(*input(source), key) : nullptr;
     if (!via) return void(Table::del(*lfib_, key));
     auto merged = *via;
     if constexpr (std::is_same_v<Table, LfibStatus::mplsViaAttr>) applyPhpMode(merged);
@@ -108,6 +135,31 @@ void LfibMemtabMergeSm::handleLfibVia(Source source, const Mpls::LfibViaKey& key
   });
   if (!known)
     TRACE_AT(1, "{}: {}", key.viaType == Mpls::LfibViaType::none ? "Unknown via type" : "Via type is too large", key);
+}
+
+void LfibMemtabMergeSm::handleDot1qTagToVlanColl(Source source, const LfibDot1qTagToVlanKey& key) {
+  TRACE_HANDLER(source, key.value);
+  const auto entry = input(source) ? input(source)->dot1qTagToVlanColl(key) : nullptr;
+  if (!entry) {
+    dot1qKeys_->linkDel(source, key);
+    lfib_->dot1qTagToVlanCollDel(key);
+    return;
+  }
+  dot1qKeys_->linkIs(source, key);
+  const auto merged = lfib_->dot1qTagToVlanCollIs(key);
+  for (const auto& [tag, vlanId] : entry->dot1qTagToVlanId()) merged->dot1qTagToVlanIdIs(tag, vlanId);
+}
+
+void LfibMemtabMergeSm::handleDot1qTagToVlanId(Source source, const LfibDot1qTagToVlanKey& key, uint16_t tag) {
+  TRACE_HANDLER(source, key.value, tag);
+  const auto entry = input(source) ? input(source)->dot1qTagToVlanColl(key) : nullptr;
+  if (!entry) return;
+  if (entry->dot1qTagToVlanIdHas(tag)) {
+    dot1qKeys_->linkIs(source, key);
+    lfib_->dot1qTagToVlanCollIs(key)->dot1qTagToVlanIdIs(tag, entry->dot1qTagToVlanId(tag));
+  } else if (const auto merged = lfib_->dot1qTagToVlanColl(key)) {
+    merged->dot1qTagToVlanIdDel(tag);
+  }
 }
 
 // An entry under the number of another source is left out, and that source's own stays.

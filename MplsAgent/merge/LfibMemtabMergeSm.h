@@ -2,6 +2,7 @@
 #include <array>
 
 #include "MplsAgent/state/LfibMemtabInput.h"
+#include "platform/kiv/Relation.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/zok/WalkQueue.h"
 
@@ -13,6 +14,8 @@
 // Vias and via sets are numbered for each source and never meet, so those of all sources are in the merged LFIB,
 // whoever wins the labels. They are copied as they are, but for vias that take a label off: what becomes of the
 // packet's TTL and DSCP then is configured for the whole device.
+//
+// The keys of dot1q entries name no source, and nobody arbitrates: of two sources with one key, the last change holds.
 //
 // A single change is merged in its own notice. A source that comes or goes brings up to a million entries, so these are
 // walked in slices of the event loop, and so are the vias when that configuration changes.
@@ -27,15 +30,21 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
 
  private:
   using Source = Mpls::LFib::Source;
+  using Dot1qKeys = Kiv::Relation<Source, Mpls::LfibDot1qTagToVlanKey>;
 
   void handleInitialized() override {}
   void handleLfibSource(Source source, const Kiv::Ptr<const Mpls::LfibStatus>& now);
   void handleLabelPhpMode();
-  void handleLfibRoute(const Mpls::RouteKey& key);
+  void handleLfibRoute(Source source, const Mpls::RouteKey& key);
   void handleLfibViaSet(Source source, const Mpls::LfibViaSetKey& key);
   void handleLfibVia(Source source, const Mpls::LfibViaKey& key);
 
+  void handleDot1qTagToVlanColl(Source source, const Mpls::LfibDot1qTagToVlanKey& key);
+  void handleDot1qTagToVlanId(Source source, const Mpls::LfibDot1qTagToVlanKey& key, uint16_t tag);
+
   void withdraw(Source source);
+  Source activeSource(const Mpls::RouteKey& key) const;
+  const Mpls::LfibStatus* input(Source source) const { return inputs_[static_cast<size_t>(source)].get(); }
   static bool isOwn(Source source, Source named);
   void applyPhpMode(Mpls::LfibMplsVia& via) const;
 
@@ -43,7 +52,8 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
   const Kiv::Ptr<const Mpls::Config> mplsConfig_;
   std::array<Kiv::Ptr<const Mpls::LfibStatus>, static_cast<size_t>(Source::debug) + 1> inputs_;  // by source
   // Labels without a merged route although sources have one: the lowest-numbered one's names another source.
-  Kiv::Collection<Kiv::SetMember<Mpls::RouteKey>> mismatched_;
+  Kiv::Collection<Kiv::MapMember<Mpls::RouteKey, Source>> mismatched_;
+  const Kiv::Ptr<Dot1qKeys> dot1qKeys_ = Lumo::make<Dot1qKeys>("dot1qKeys");  // that have come from each
   Zok::WalkQueue walks_;
 };
 

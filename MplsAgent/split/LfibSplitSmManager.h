@@ -28,8 +28,8 @@ using Lumo::Ptr;
 // Holds the machines of the split and the records between them.
 class LfibSplitSmManager final : public Kiv::StateMachine {
  public:
-  LfibSplitSmManager(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Mpls::Config> mplsConfig, LfibOutput output, Ptr<const Status> status,
-                     Ptr<Zok::TaskScheduler> scheduler)
+  LfibSplitSmManager(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Mpls::Config> mplsConfig, LfibOutput output,
+                     Ptr<const Status> status, Ptr<Zok::TaskScheduler> scheduler)
       : lfib_(std::move(lfib)),
         mplsConfig_(std::move(mplsConfig)),
         output_(std::move(output)),

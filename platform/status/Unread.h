@@ -21,15 +21,3 @@ class PrefixViaSetIndexInfo final : public Kiv::Entity {};
 namespace NexthopGroup {
 class EntryStatus final : public Kiv::Entity {};
 }  // namespace NexthopGroup
-
-namespace Routing::Hardware {
-class RouteStatus final : public Kiv::Entity {};
-}  // namespace Routing::Hardware
-
-namespace Routing::Multicast {
-class MvpnIntfStatus final : public Kiv::Entity {};
-}  // namespace Routing::Multicast
-
-namespace Vrf::VrfIdMap {
-class Status final : public Kiv::Entity {};
-}  // namespace Vrf::VrfIdMap

@@ -34,12 +34,14 @@ void log(const LogHandle& handle, std::string_view about) {
   if (count > kLinesASecond) return;
 
   std::string text = handle.format;
-  if (const size_t place = text.find("%s"); place != text.npos) text.replace(place, 2, about);
+  if (const size_t place = text.find('%'); place != text.npos) text.replace(place, 2, about);
   std::string line = stringValue(handle.severity) + ' ' + handle.name + ": " + text + ".  " + handle.explanation +
                      "  " + handle.recommendedAction;
   if (count == kLinesASecond) line += "  Others like it may be left out for a second.";
   Lumo::report(line);
 }
+
+void log(const LogHandle& handle, uint32_t about) { log(handle, std::to_string(about)); }
 
 void logPauses() { written().since = {}; }
 

@@ -1,11 +1,10 @@
 #pragma once
 #include "platform/kiv/Entity.h"
 
-// Configuration of VRF labels. Nothing of it is read yet.
+// The QoS maps of VRF labels. Nothing of them is read.
 
 namespace Mpls {
 
-class VrfLabelConfigInput final : public Kiv::Entity {};
 class VrfQosMapConfig final : public Kiv::Entity {};
 class VrfQosMapHwStatus final : public Kiv::Entity {};
 

@@ -2,6 +2,7 @@
 #include "platform/mpls/config/Config.h"
 #include "platform/mpls/config/Inputs.h"
 #include "platform/mpls/config/RouteConfig.h"
+#include "platform/mpls/config/VrfLabelConfig.h"
 
 KIV_TYPE(Mpls::Config)
 KIV_TYPE(Mpls::Hardware::Capability)

@@ -1,0 +1,32 @@
+#pragma once
+#include "MplsAgent/decap/LfibMockDecapLfibHwStatus.h"
+#include "platform/mpls/machines/LfibTrackingSm.h"
+
+namespace MplsAgent {
+
+using LfibMcastViaSetKeyRouteKeyMappingSm = Mpls::LfibViaSetKeyRouteKeyMappingSm<Mpls::LfibTrackingMode::multicast>;
+using LfibViaKeyMcastViaSetKeyMappingSm = Mpls::LfibViaKeyViaSetKeyMappingSm<Mpls::LfibTrackingMode::multicast>;
+
+// Finds the triples that are complete in the decapsulation LFIB: the route leads to the multicast via set, that lists
+// the via, and the via is there and looks the packet up. `routes` and `viaSets` are kept by the two machines above.
+class LfibDecapProgrammableSm final : public Kiv::StateMachine {
+ public:
+  LfibDecapProgrammableSm(Kiv::Ptr<const Mpls::LfibStatus> decapLfibStatus,
+                          Kiv::Ptr<const Mpls::LfibViaSetKeyRouteKeySetColl> routes,
+                          Kiv::Ptr<const Mpls::LfibViaKeyViaSetKeySetColl> viaSets,
+                          Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyColl> programmable);
+
+ private:
+  void handleInitialized() override;
+  void handleVia(const Mpls::LfibViaKey& viaKey);
+  void handleViaSetKeyRouteKey(const Mpls::LfibViaSetKey& viaSetKey, const Mpls::RouteKey& routeKey);
+  void handleViaKeyViaSetKey(const Mpls::LfibViaKey& viaKey, const Mpls::LfibViaSetKey& viaSetKey);
+  void updateRouteKeyViaSetKeyViaKey(const LfibRouteKeyViaSetKeyViaKey& triple);
+
+  const Kiv::Ptr<const Mpls::LfibStatus> decapLfibStatus_;
+  const Kiv::Ptr<const Mpls::LfibViaSetKeyRouteKeySetColl> routes_;
+  const Kiv::Ptr<const Mpls::LfibViaKeyViaSetKeySetColl> viaSets_;
+  const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyColl> programmable_;
+};
+
+}  // namespace MplsAgent

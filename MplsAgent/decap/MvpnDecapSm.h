@@ -1,0 +1,36 @@
+#pragma once
+#include "platform/kiv/TwoWayRelation.h"
+#include "platform/mpls/config/VrfLabelConfig.h"
+#include "platform/mpls/corelfib/LfibCorestoreStatus.h"
+#include "platform/routing/MvpnIntfStatus.h"
+#include "platform/routing/VrfIdMap.h"
+
+namespace MplsAgent {
+
+// Finds the multicast labels for which this router is a bud node: it hands their packets to a VRF, beside passing them
+// on. A configured label is one while its VRF has a number and a provider multicast service interface (PMSI); it then
+// has a via set in `staticMvpnDecapLfib`, which is empty at first, with one via into that interface.
+class MvpnDecapSm final : public Kiv::StateMachine {
+ public:
+  MvpnDecapSm(Kiv::Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig,
+              Kiv::Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib,
+              Kiv::Ptr<const Routing::Multicast::MvpnIntfStatus> mvpnIntfStatus,
+              Kiv::Ptr<const Vrf::VrfIdMap::Status> vrfIdMapStatus);
+
+ private:
+  void handleInitialized() override;
+  void handleVrfId(Vrf::VrfIdMap::VrfId vrfId);
+  void handleVrfName(const L3::VrfName& vrfName);
+  void handlePotentialBud(Zonet::MplsLabel label);
+  Zonet::IntfId pmsiOf(const L3::VrfName& vrfName) const;
+
+  const Kiv::Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig_;
+  const Kiv::Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib_;
+  const Kiv::Ptr<const Routing::Multicast::MvpnIntfStatus> mvpnIntfStatus_;
+  const Kiv::Ptr<const Vrf::VrfIdMap::Status> vrfIdMapStatus_;
+  const Kiv::Ptr<Vrf::VrfIdMap::NameToIdMap> nameToIdMap_ = Lumo::make<Vrf::VrfIdMap::NameToIdMap>();
+  const Kiv::Ptr<Vrf::VrfIdMap::ReverseMapper> reverseMapper_;
+  Kiv::TwoWayRelation<Zonet::MplsLabel, L3::VrfName> vrfs_{"vrfs"};
+};
+
+}  // namespace MplsAgent

@@ -1,0 +1,106 @@
+#include "MplsAgent/decap/VrfLabelConfigMergeSm.h"
+
+#include "MplsAgent/state/LabelRoute.h"
+#include "platform/kiv/system/Log.h"
+#include "platform/lumo/Assert.h"
+#include "platform/trace/Trace.h"
+
+namespace MplsAgent {
+
+TRACE_MODULE("VrfLabelConfigMergeSm");
+
+using Labels = Mpls::VrfLabelConfigInput::vrfLabelAttr;
+
+static constexpr Kiv::LogHandle kVrfLabelConflict{"ROUTING_MPLS_VRF_LABEL_CONFLICT", Kiv::LogSeverity::warning,
+                                                  "VRF label %u cannot be programmed",
+                                                  "VRF label has configuration at multiple sources.",
+                                                  "Remove configuration for this VRF label from all but one source."};
+
+VrfLabelConfigMergeSm::VrfLabelConfigMergeSm(Kiv::Ptr<Mpls::VrfLabelConfig> mergedConfig,
+                                             Kiv::Ptr<const Kiv::Dir> configDir, Input cliConfig,
+                                             Kiv::Ptr<Zok::TaskScheduler> scheduler)
+    : mergedConfig_(std::move(mergedConfig)),
+      configDir_(std::move(configDir)),
+      cliConfig_(std::move(cliConfig)),
+      walks_(this, std::move(scheduler), "VrfLabelConfigMergeSm") {
+  handleConfigSource({cliConfig_->name()}, cliConfig_);
+  followEach<Kiv::Dir::entityPtrAttr>(
+      configDir_, [this](const std::string& name, const auto& now, const auto&) { handleConfigDirEntry(name, now); });
+}
+
+void VrfLabelConfigMergeSm::handleInitialized() {
+  TRACE_HANDLER();
+  LUMO_ASSERT(!mergedConfig_->vrfLabels() && "merged config should not have any routes on startup");
+  LUMO_ASSERT(!mergedConfig_->ready() && "merged config should not be ready on startup");
+  walks_.add(std::array{true}, [this](bool ready) { mergedConfig_->readyIs(ready); });
+}
+
+void VrfLabelConfigMergeSm::handleConfigDirEntry(const std::string& name, const Kiv::Ptr<Kiv::Entity>& entity) {
+  TRACE_HANDLER("name {}", name);
+  const Source source{name, true};
+  configDel(source);
+  if (const Input input = Lumo::cast<Mpls::VrfLabelConfigInput>(entity))
+    handleConfigSource(source, input);
+  else if (entity)
+    TRACE_AT(1, "Incorrect type seen inside entityPtr collection with name {}", name);
+  else
+    TRACE_DECISION("Name {} is not actually present yet", name);
+}
+
+void VrfLabelConfigMergeSm::handleConfigSource(const Source& source, const Input& input) {
+  TRACE_HANDLER("source {}", source.name);
+  config_[source] = input;
+  const auto handle = [this, name = source.name](Zonet::MplsLabel label) { handleConfigEntry(name, label); };
+  watch<Labels>(input, handle);
+  walks_.add(ascendingLabels<Labels>(*input), handle);
+}
+
+// The input may be emptied before its labels have had their turn, so it is no guide to them.
+void VrfLabelConfigMergeSm::configDel(const Source& source) {
+  if (!config_.erase(source)) return;
+  walks_.addOnce(mergedConfig_->vrfLabel(), [this](const Mpls::VrfLabel& entry) { setOutputForEntry(entry.label); });
+  walks_.addOnce(Kiv::SetRange<Zonet::MplsLabel>(conflicts_),
+                 [this](Zonet::MplsLabel label) { setOutputForEntry(label); });
+}
+
+void VrfLabelConfigMergeSm::handleConfigEntry(const std::string& source, Zonet::MplsLabel label) {
+  TRACE_HANDLER("source {} label {}", source, label);
+  if (label.isOnWire())
+    setOutputForEntry(label);
+  else
+    TRACE_AT(1, "no packet can carry label {} of source {}", label, source);
+}
+
+void VrfLabelConfigMergeSm::setOutputForEntry(Zonet::MplsLabel label) {
+  TRACE_HANDLER("label {}", label);
+  const Mpls::VrfLabel* priorityEntry = nullptr;
+  const Source* chosen = nullptr;
+  bool conflict = false;
+  for (const auto& [source, input] : config_) {
+    const Mpls::VrfLabel* entry = Labels::read(*input, label);
+    if (!entry) continue;
+    TRACE_DECISION("activeSource {} activeEntry {} !priorityEntry {} !dynamic {}", source.name, entry->vrfName,
+                   !priorityEntry, !entry->dynamic);
+    conflict = priorityEntry && entry->dynamic;
+    if (conflict) continue;
+    priorityEntry = entry;
+    chosen = &source;
+    if (!entry->dynamic) break;
+  }
+
+  if (!conflict)
+    conflicts_.take(label);
+  else if (!conflicts_.find(label))
+    conflicts_.insert({label});
+
+  if (priorityEntry && !conflict) {
+    TRACE_DECISION("add merged config entry for {} from source {}", label, chosen->name);
+    mergedConfig_->vrfLabelIs(*priorityEntry);
+  } else {
+    TRACE_DECISION("removed entry for {}", label);
+    mergedConfig_->vrfLabelDel(label);
+    if (conflict) Kiv::log(kVrfLabelConflict, label.value());
+  }
+}
+
+}  // namespace MplsAgent

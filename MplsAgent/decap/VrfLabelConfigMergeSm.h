@@ -1,0 +1,46 @@
+#pragma once
+#include <map>
+
+#include "platform/kiv/Dir.h"
+#include "platform/mpls/config/VrfLabelConfig.h"
+#include "platform/zok/WalkQueue.h"
+
+namespace MplsAgent {
+
+// Merges the VRF labels of the command line and of the producers in a directory.
+//
+// An entry that is not dynamic wins, of several the one whose source's name comes first. A dynamic one must be the
+// label's only entry: two are a conflict, which is logged, and the label is left out.
+//
+// A single change is merged in its own notice; an input that comes, goes or is replaced, in slices of the event loop.
+class VrfLabelConfigMergeSm final : public Kiv::StateMachine {
+ public:
+  // `mergedConfig` is empty and not ready.
+  VrfLabelConfigMergeSm(Kiv::Ptr<Mpls::VrfLabelConfig> mergedConfig, Kiv::Ptr<const Kiv::Dir> configDir,
+                        Kiv::Ptr<const Mpls::VrfLabelConfigInput> cliConfig, Kiv::Ptr<Zok::TaskScheduler> scheduler);
+
+ private:
+  // A producer may have the command line's name.
+  struct Source {
+    std::string name;
+    bool ofDirectory = false;
+    auto operator<=>(const Source&) const = default;
+  };
+  using Input = Kiv::Ptr<const Mpls::VrfLabelConfigInput>;
+
+  void handleInitialized() override;
+  void handleConfigDirEntry(const std::string& name, const Kiv::Ptr<Kiv::Entity>& entity);
+  void handleConfigSource(const Source& source, const Input& input);
+  void handleConfigEntry(const std::string& source, Zonet::MplsLabel label);
+  void configDel(const Source& source);
+  void setOutputForEntry(Zonet::MplsLabel label);
+
+  const Kiv::Ptr<Mpls::VrfLabelConfig> mergedConfig_;
+  const Kiv::Ptr<const Kiv::Dir> configDir_;
+  const Input cliConfig_;
+  std::map<Source, Input> config_;
+  Kiv::Collection<Kiv::SetMember<Zonet::MplsLabel>> conflicts_;
+  Zok::WalkQueue walks_;
+};
+
+}  // namespace MplsAgent

@@ -1,0 +1,56 @@
+#pragma once
+#include <array>
+
+#include "MplsAgent/state/LfibRouteKeyViaSetKeyViaKeyMap.h"
+#include "MplsAgent/state/LfibSplit.h"
+#include "platform/zok/WalkQueue.h"
+
+namespace MplsAgent {
+
+// The merged LFIB, and the routes and the vias of each of its via sets.
+struct TrackedLfib {
+  Kiv::Ptr<const Mpls::LfibStatus> lfib;
+  Kiv::Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes;
+  Kiv::Ptr<const LfibViaSetKeyViaKeyInfoColl> vias;
+};
+
+// Joins the status of the transit LFIB and that of the decapsulation LFIB into the one that other agents read.
+//
+// Of two entries for a key, a programmed one wins, and among equals that of transit. The entry of a unicast via set,
+// or of a via of a multicast one, only counts while the merged LFIB has a route on it that is programmed in the same
+// status. A change is merged in its own notice; what the three tables hold at the start, in slices of the event loop.
+class LfibHwStatusMergeSm final : public Kiv::StateMachine {
+ public:
+  LfibHwStatusMergeSm(Kiv::Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus,
+                      Kiv::Ptr<const Mpls::LfibHwStatus> decapLfibHwStatus, TrackedLfib merged,
+                      Kiv::Ptr<Mpls::LfibHwStatus> systemLfibHwStatus, Kiv::Ptr<Zok::TaskScheduler> scheduler);
+
+ private:
+  struct Input {
+    const char* name;
+    Kiv::Ptr<const Mpls::LfibHwStatus> status;
+    // The routes that are programmed there, for via sets with too many routes to search.
+    Kiv::Ptr<LfibViaSetKeyRouteKeyInfoColl> programmed = Lumo::make<LfibViaSetKeyRouteKeyInfoColl>(name);
+  };
+
+  void handleInitialized() override;
+  void processUnprogrammedRoute(const Mpls::RouteKey& key);
+  void handleRouteKeyViaSetKeyViaKeyMapping(const Mpls::RouteKey& routeKey, const Mpls::LfibViaSetKey& viaSetKey);
+
+  Mpls::LfibViaSetKey updateUnprogrammedRoute(const Mpls::RouteKey& key);
+  void updateViasOf(const Mpls::LfibViaSetKey& key);
+  void updateViaSet(const Mpls::LfibViaSetKey& key);
+  void updateMcastVia(const LfibViaSetKeyViaKey& key);
+  template <class Table>
+  void update(const char* kind, const typename Table::Key& key, auto counts);
+
+  bool viaSetKeyViaKeyMapsToProgrammedRoute(const Mpls::LfibViaSetKey& key, const Input& input) const;
+  void noteRoute(const Mpls::LfibViaSetKey& viaSetKey, const Mpls::RouteKey& routeKey, bool ofMany);
+
+  const std::array<Input, 2> inputs_;
+  const TrackedLfib merged_;
+  const Kiv::Ptr<Mpls::LfibHwStatus> systemLfibHwStatus_;
+  Zok::WalkQueue walks_;
+};
+
+}  // namespace MplsAgent

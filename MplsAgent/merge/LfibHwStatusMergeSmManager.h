@@ -1,0 +1,37 @@
+#pragma once
+#include "MplsAgent/merge/LfibHwStatusMergeSm.h"
+#include "platform/kiv/Machines.h"
+
+// From what the hardware has programmed to what other agents and the split are told of it.
+//
+// The hardware reports on the transit LFIB only. For the multicast routes of the decapsulation LFIB the agent makes up
+// a status of the same form: what has been complete there for 2 s is taken to be programmed.
+//
+//   decapsulation LFIB ─► routes and via sets by via ─► programmable ─ 2 s ─► programmed ─► its status ─┐
+//                                                                       the hardware's transit status ─┴─► system
+//                                                                       status
+//
+// The split reads both statuses, to hold a multicast route in its old output until the new one is programmed; for that
+// it is told here which vias of a route count. All but the delay and the first pass happens within a change's notice.
+namespace MplsAgent {
+
+struct LfibHwStatuses {
+  Kiv::Ptr<const Mpls::LfibHwStatus> transit;
+  Kiv::Ptr<Mpls::LfibHwStatus> decap, system;
+};
+
+// Holds those machines and the records between them. What they have published stays at their end.
+class LfibHwStatusMergeSmManager final : public Kiv::StateMachine {
+ public:
+  LfibHwStatusMergeSmManager(const TrackedLfib& merged, const Kiv::Ptr<const Mpls::LfibStatus>& decapLfibStatus,
+                             const LfibHwStatuses& statuses,
+                             const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap>& lfibRouteKeyMcastViaSetKeyDecapViaKeyMap,
+                             const Kiv::Ptr<Zok::TaskScheduler>& scheduler);
+
+ private:
+  void handleInitialized() override {}
+
+  Kiv::Machines machines_;
+};
+
+}  // namespace MplsAgent

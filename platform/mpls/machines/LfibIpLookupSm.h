@@ -1,0 +1,23 @@
+#pragma once
+#include "platform/mpls/machines/LfibRouteReviewSm.h"
+#include "platform/mpls/status/LfibIpLookupStatus.h"
+
+namespace Mpls {
+
+// Lists the label, the VRF and the payload type of every IP-lookup via of every route. When a label changes, its old
+// entry goes before the new one comes. The explicit-null labels of the default VRF are left to the owner of the list.
+class LfibIpLookupSm final : public LfibRouteReviewSm {
+ public:
+  LfibIpLookupSm(Ptr<const LfibStatus> lfib, const Ptr<const LfibTrackingStatus>& tracking,
+                 Ptr<LfibIpLookupStatus> output, const Ptr<Zok::TaskScheduler>& scheduler);
+
+ private:
+  using Written = Kiv::Relation<RouteKey, LfibIpLookupStatusLabelVrfAf>;
+
+  void review(const RouteKey& route, std::span<const LfibViaKey> vias) override;
+
+  const Ptr<LfibIpLookupStatus> output_;
+  const Ptr<Written> written_ = Lumo::make<Written>("written");
+};
+
+}  // namespace Mpls

@@ -1,0 +1,81 @@
+#pragma once
+#include "platform/kiv/Kiv.h"
+#include "platform/kiv/Machines.h"
+#include "platform/kiv/Relation.h"
+#include "platform/mpls/lfib/LfibStatus.h"
+#include "platform/zok/WalkQueue.h"
+
+// From an LFIB of labels that end here to what the driver must know of them.
+//
+//   LFIB ─► LfibTrackingSm ─┬─► LfibIpLookupSm ─► the VRF of each label
+//                           └─► LfibL2EvpnSm ───► the VLAN of each label and tag
+//
+// An LFIB leads from a route to its via set and on to the vias. Tracking keeps the way back, so that the change of a
+// via finds the labels that it concerns. The agent joins the results with the VLANs of the VRFs, and gives them to the
+// driver through LabelTagVlanMapIoctlHelper.
+namespace Mpls {
+using Lumo::Ptr;
+
+// Which via sets are tracked.
+KIV_ENUM(LfibTrackingMode, uint8_t, multicast = 1, all = 4)
+
+// The routes of each via set, whether the LFIB has the set or not, and the via sets of each via, likewise. Backup vias
+// are left out.
+using LfibViaSetKeyRouteKeySetColl = Kiv::Relation<LfibViaSetKey, RouteKey>;
+using LfibViaKeyViaSetKeySetColl = Kiv::Relation<LfibViaKey, LfibViaSetKey>;
+
+// Each of the two keeps an output that is empty at first. It follows a change within its notice; what the LFIB holds
+// at the start comes in slices of the event loop.
+template <LfibTrackingMode mode>
+class LfibViaSetKeyRouteKeyMappingSm final : public Kiv::StateMachine {
+ public:
+  LfibViaSetKeyRouteKeyMappingSm(Ptr<const LfibStatus> lfibStatus, Ptr<LfibViaSetKeyRouteKeySetColl> output,
+                                 Ptr<Zok::TaskScheduler> scheduler, std::string name);
+
+ private:
+  void handleInitialized() override;
+  void handleLfibRoute(const RouteKey& key, const LfibRoute* before);
+  void processRouteKeyViaSetKey(const RouteKey& routeKey, const LfibViaSetKey& viaSetKey);
+
+  const Ptr<const LfibStatus> lfibStatus_;
+  const Ptr<LfibViaSetKeyRouteKeySetColl> output_;
+  Zok::WalkQueue walks_;
+};
+
+template <LfibTrackingMode mode>
+class LfibViaKeyViaSetKeyMappingSm final : public Kiv::StateMachine {
+ public:
+  LfibViaKeyViaSetKeyMappingSm(Ptr<const LfibStatus> lfibStatus, Ptr<LfibViaKeyViaSetKeySetColl> output,
+                               Ptr<Zok::TaskScheduler> scheduler, std::string name);
+
+ private:
+  void handleInitialized() override;
+  void handleViaSet(const LfibViaSetKey& key, const LfibViaSet* before);
+  void processViaKeyViaSetKey(const LfibViaKey& viaKey, const LfibViaSetKey& viaSetKey, bool create);
+
+  const Ptr<const LfibStatus> lfibStatus_;
+  const Ptr<LfibViaKeyViaSetKeySetColl> output_;
+  Zok::WalkQueue walks_;
+};
+
+struct LfibTrackingStatus final : Lumo::Object {
+  explicit LfibTrackingStatus(const std::string& name)
+      : routes(Lumo::make<LfibViaSetKeyRouteKeySetColl>(name)), viaSets(Lumo::make<LfibViaKeyViaSetKeySetColl>(name)) {}
+
+  const Ptr<LfibViaSetKeyRouteKeySetColl> routes;
+  const Ptr<LfibViaKeyViaSetKeySetColl> viaSets;
+};
+
+// Both, for all via sets.
+class LfibTrackingSm final : public Kiv::StateMachine {
+ public:
+  LfibTrackingSm(const Ptr<const LfibStatus>& lfib, const Ptr<LfibTrackingStatus>& status,
+                 const Ptr<Zok::TaskScheduler>& scheduler, const std::string& name);
+
+ private:
+  void handleInitialized() override {}
+
+  Kiv::Machines machines_;
+};
+
+}  // namespace Mpls

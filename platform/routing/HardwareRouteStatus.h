@@ -1,0 +1,28 @@
+#pragma once
+#include "platform/kiv/Attributes.h"
+#include "platform/kiv/value/Enum.h"
+#include "platform/routing/VrfName.h"
+
+namespace Routing {
+
+// Hardware may know others.
+KIV_ENUM(Fwd0RoutingEthType, uint8_t, ipv4, ipv6)
+
+namespace Hardware {
+
+// The VLANs by which the driver knows the packets of a VRF; 0: none.
+class VrfStatus final : public Kiv::Entity {
+ public:
+  explicit VrfStatus(L3::VrfName vrfName) : vrfName_(std::move(vrfName)) {}
+
+  KIV_KEY(L3::VrfName, vrfName)
+  KIV_MAP(Fwd0RoutingEthType, uint16_t, vlanId)
+};
+
+// "routing/hardware/route/status"
+class RouteStatus final : public Kiv::Entity {
+  KIV_ENTRIES(VrfStatus, vrfStatus)
+};
+
+}  // namespace Hardware
+}  // namespace Routing

@@ -1,0 +1,44 @@
+#pragma once
+#include <array>
+
+#include "platform/kiv/Relation.h"
+#include "platform/zok/WalkQueue.h"
+
+namespace Zok {
+
+// Passes the change of something on to all that a relation links with it, such as from a via to its via sets: to a few
+// at once, to many in slices of the event loop. A key that still waits for its walk gets no second one.
+template <class K, class V>
+class FanOut {
+ public:
+  FanOut(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, std::string name,
+         Ptr<const Kiv::Relation<K, V>> relation, std::function<void(const K&, const V&)> visit)
+      : relation_(std::move(relation)),
+        visit_(std::move(visit)),
+        walks_(owner, std::move(scheduler), std::move(name)) {}
+
+  // A value that has left meanwhile may be visited all the same.
+  void add(const K& key) {
+    if (const auto values = relation_->values(key); values.size() <= kFew) {
+      for (const V& value : values) visit_(key, value);
+    } else if (!waiting_.find(key)) {
+      waiting_.insert({key});
+      walks_.add(std::array{key}, [this](const K& due) { begin(due); });
+    }
+  }
+
+ private:
+  static constexpr uint32_t kFew = 32;
+
+  void begin(const K& key) {
+    waiting_.take(key);
+    walks_.add(relation_->values(key), [this, key](const V& value) { visit_(key, value); });
+  }
+
+  const Ptr<const Kiv::Relation<K, V>> relation_;
+  const std::function<void(const K&, const V&)> visit_;
+  Kiv::Collection<Kiv::SetMember<K>> waiting_;
+  WalkQueue walks_;
+};
+
+}  // namespace Zok
