@@ -78,6 +78,7 @@ void MplsAgentRoot::srContextSetup() {
                                                          .adjacencies = ctx_->adjacencies,
                                                          .lfibGenSourceColl = lfibGenSourceColl(),
                                                          .tiLfaTunnelTable = ctx_->tiLfaTunnelTable,
+                                                         .transitLfib = ctx_->transitLfib,
                                                          .cspfClientDir = ctx_->cspfClientDir,
                                                          .topoDbExportDir = ctx_->topoDbExportDir});
 }

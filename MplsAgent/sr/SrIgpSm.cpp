@@ -20,7 +20,7 @@ SrIgpSm::SrIgpSm(const SrIgpMplsSource& igp, Kiv::Ptr<const Mpls::SegmentRouting
       srCorestoreStatus_(std::move(srCorestoreStatus)),
       inputs_(std::move(inputs)),
       srMemtabStatus_(inputs_.memtab.read("segmentrouting/" + igpName_ + "/default")),
-      srProtectedSegment_(inputs_.memtab.write("segmentrouting/protectedSegments/" + igpName_ + "/default")) {
+      srProtectedSegment_(inputs_.memtab.write(igp.protectedSegmentPath())) {
   watch<Mpls::SegmentRouting::Status::igpRtrIdAttr>(srCorestoreStatus_, [this] { computeProtocolStatus(); });
   watch<Mpls::Config::mplsRoutingAttr>(inputs_.mplsConfig, [this] { computeProtocolStatus(); });
   watch<Mpls::Config::srProxySegDefaultPopAttr>(inputs_.mplsConfig, [this] { computeProtocolStatus(); });

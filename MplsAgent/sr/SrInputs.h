@@ -23,6 +23,7 @@ struct SrInputs {
   // For repair paths: the FECs of the label sources, the backup tunnels, the clients of CSPF, the topologies.
   Kiv::Ptr<LfibGenSourceColl> lfibGenSourceColl;
   Kiv::Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tiLfaTunnelTable;
+  Kiv::Ptr<const Mpls::LfibStatus> transitLfib;  // with the routes that lead into them
   Kiv::Ptr<Kiv::Dir> cspfClientDir;
   Kiv::Ptr<const Kiv::Dir> topoDbExportDir;
 };

@@ -1,6 +1,7 @@
 #include "MplsAgent/sr/SrRootSm.h"
 
 #include "MplsAgent/sr/SrIgpSm.h"
+#include "MplsAgent/sr/SrIgpTiLfaSm.h"
 #include "MplsAgent/sr/SrPublishedTablesSm.h"
 #include "platform/routing/VrfName.h"
 #include "platform/trace/Trace.h"
@@ -18,9 +19,11 @@ SrRootSm::~SrRootSm() = default;
 
 void SrRootSm::handleInitialized() {
   TRACE_HANDLER();
-  inputs_.srContext->dedupTiLfaTunnelTableIs(Lumo::make<TiLfa::DedupTunnelTable>(inputs_.tiLfaTunnelTable));
-  for (const SrIgpMplsSource& igp : kSrIgps)
+  inputs_.srContext->dedupTiLfaTunnelTableIs(makeDedupTiLfaTunnelTable(inputs_));
+  for (const SrIgpMplsSource& igp : kSrIgps) {
     publishers_.run<SrPublishedTablesSm>(igp, inputs_.srContext, inputs_.memtab, inputs_.scheduler);
+    publishers_.run<SrIgpTiLfaSm>(igp, inputs_);
+  }
   followEach<Dir::entityPtrAttr>(srCorestoreDir_, [this](const std::string& igpName, const auto& entity, const auto&) {
     if (!srIgpMplsSource(igpName)) {
       TRACE_AT(1, "No segment routing for the IGP {}", igpName);

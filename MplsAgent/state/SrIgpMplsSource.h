@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <string_view>
 
 #include "platform/cspf/Topology.h"
@@ -24,6 +25,10 @@ struct SrIgpMplsSource {
 
   constexpr Source pfx(Zonet::AddressFamily af) const { return af == Zonet::AddressFamily::ipv4 ? v4Pfx : v6Pfx; }
   constexpr Source adj(Zonet::AddressFamily af) const { return af == Zonet::AddressFamily::ipv4 ? v4Adj : v6Adj; }
+  // Where it is told which of its segments have a backup.
+  std::string protectedSegmentPath() const {
+    return "segmentrouting/protectedSegments/" + std::string(igpName) + "/default";
+  }
   // Of its published bindings.
   constexpr std::string_view commonLibTableName(Zonet::AddressFamily af) const {
     return af == Zonet::AddressFamily::ipv4 ? v4TableName : v6TableName;

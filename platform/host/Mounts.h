@@ -14,6 +14,8 @@ class Mounts {
  public:
   explicit Mounts(Kiv::Ptr<Kiv::EntityManager> store) : store_(std::move(store)) {}
 
+  const Kiv::Ptr<Kiv::EntityManager>& store() const { return store_; }
+
   // What a field is initialised with. It knows the type that it has to mount from the field.
   template <class Find>
   struct Mount {

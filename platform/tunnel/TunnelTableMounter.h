@@ -15,6 +15,8 @@ class TunnelTableMounter {
 
   // The table, for the agent that writes it. Null when there is no such table or the store refuses the mount.
   Kiv::Ptr<Kiv::Entity> mountWriter(TunnelTableIdentifier table) const;
+  // Null until somebody has mounted it.
+  Kiv::Ptr<Kiv::Entity> find(TunnelTableIdentifier table) const;
 
  private:
   const Kiv::Ptr<Kiv::EntityManager> store_;

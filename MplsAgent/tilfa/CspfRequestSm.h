@@ -1,0 +1,35 @@
+#pragma once
+#include "MplsAgent/state/SrContext.h"
+#include "MplsAgent/tilfa/PathKeyMapper.h"
+#include "platform/kiv/Machines.h"
+#include "platform/zok/TaskScheduler.h"
+
+namespace MplsAgent::TiLfa {
+using Lumo::Ptr;
+
+// Makes the requests of one IGP and address family: a prefix segment and an adjacency segment that need the same path
+// share one. At its end it withdraws them all at once.
+class CspfRequestSm final : public Kiv::StateMachine {
+ public:
+  // `seqFloor` is the highestSeq() of its predecessor.
+  CspfRequestSm(Ptr<Zok::TaskScheduler> scheduler, Zonet::AddressFamily af, Ptr<const SrIgpContext> srIgpCtx,
+                Ptr<Cspf::Config> cspfConfig, Ptr<const Cspf::Status> cspfStatus, uint32_t seqFloor);
+
+  const Ptr<PrefixAlgoKeyPathKeyMapper>& prefixAlgoKeyPathKeyMapper() const { return prefixMapper_; }
+  const Ptr<AdjSegmentKeyPathKeyMapper>& adjSegmentKeyPathKeyMapper() const { return adjMapper_; }
+  uint32_t highestSeq() const { return tiLfaDedupPathKeyTable_->highestSeq(); }
+
+ private:
+  void handleInitialized() override;
+  void handleDelete() override;
+
+  const Ptr<Zok::TaskScheduler> scheduler_;
+  const Zonet::AddressFamily af_;
+  const Ptr<const SrIgpContext> srIgpCtx_;
+  const Ptr<TiLfaDedupPathKeyTable> tiLfaDedupPathKeyTable_;
+  const Ptr<PrefixAlgoKeyPathKeyMapper> prefixMapper_ = Lumo::make<PrefixAlgoKeyPathKeyMapper>();
+  const Ptr<AdjSegmentKeyPathKeyMapper> adjMapper_ = Lumo::make<AdjSegmentKeyPathKeyMapper>();
+  Kiv::Machines builders_;
+};
+
+}  // namespace MplsAgent::TiLfa

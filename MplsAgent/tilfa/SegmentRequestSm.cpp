@@ -1,0 +1,121 @@
+#include "MplsAgent/tilfa/SegmentRequestSm.h"
+
+#include "platform/kiv/value/Text.h"
+#include "platform/trace/Trace.h"
+
+TRACE_MODULE("TiLfaCspfRequestSm");
+
+namespace MplsAgent::TiLfa {
+
+using Memtab::Fib::FecId;
+using Mpls::SegmentRouting::ProtectionSrlg;
+using Mapping = Mpls::IntfIpToRouterIdMappingTable;
+
+template <class SegmentKey>
+SegmentRequestSm<SegmentKey>::SegmentRequestSm(const Ptr<Zok::TaskScheduler>& scheduler, const std::string& name,
+                                               Zonet::AddressFamily af, Ptr<const SrIgpContext> srIgpCtx,
+                                               Ptr<PathKeyMapper<SegmentKey>> mapper,
+                                               Ptr<TiLfaDedupPathKeyTable> tiLfaDedupPathKeyTable)
+    : af_(af),
+      srIgpCtx_(std::move(srIgpCtx)),
+      mapper_(std::move(mapper)),
+      walks_(this, scheduler, name + "Scan"),
+      tiLfaDedupPathKeyTable_(std::move(tiLfaDedupPathKeyTable)),
+      reviewQueue_(this, scheduler, name, [this](const SegmentKey& key) { review(key); }) {
+  reviewQueue_.endOfRunIs([this] { traceProcessed(std::exchange(processed_, 0)); });
+  for (const auto& table : srIgpCtx_->adjacencies().tables())
+    watch<Memtab::Fib::AdjacencyTable::fecAttr>(table, [this](const FecId& id) { handleFecChange(id); });
+  follow<Mpls::SegmentRouting::Status::nhIpTableAttr>(
+      srIgpCtx_->srCorestoreStatus(), [this](const Ptr<Mapping>& intfIpToId, const Ptr<Mapping>&) {
+        watch<Mapping::fibViaToIdAttr>(intfIpToId, [this](const Mpls::FibVia& via) { handleFibViaToId(via.nextHop); });
+        watch<Mapping::intfIpToIdAttr>(intfIpToId, [this](const Zonet::IpGenAddr& hop) { handleFibViaToId(hop); });
+        for (const auto& link : nextHops_.forward()->links()) queue(link.key);
+      });
+}
+
+template <class SegmentKey>
+void SegmentRequestSm<SegmentKey>::handleFecChange(FecId fecId) {
+  if (!fecs_.valueHas(fecId)) return;
+  TRACE_HANDLER(fecId.value);
+  for (const SegmentKey& key : fecs_.keys(fecId)) {
+    trace(Cause::fecChange, key);
+    queue(key);
+  }
+}
+
+// By the address alone: an entry that lies on a tunnel stands for it on any interface.
+template <class SegmentKey>
+void SegmentRequestSm<SegmentKey>::handleFibViaToId(const Zonet::IpGenAddr& nextHop) {
+  TRACE_HANDLER(nextHop);
+  for (const SegmentKey& key : nextHops_.keys(nextHop)) {
+    if (reviewQueue_.has(key)) continue;
+    trace(Cause::nextHopRouter, key);
+    queue(key);
+  }
+}
+
+template <class SegmentKey>
+void SegmentRequestSm<SegmentKey>::queue(const SegmentKey& key) {
+  if (!reviewQueue_.pending()) TRACE_DECISION("{}: Scheduling walk", af_);
+  reviewQueue_.add(key);
+}
+
+template <class SegmentKey>
+bool SegmentRequestSm<SegmentKey>::queueIfRequested(const SegmentKey& key) {
+  forget(key);
+  if (!mapper_->pcBySegmentHas(key)) return false;
+  queue(key);
+  return true;
+}
+
+template <class SegmentKey>
+void SegmentRequestSm<SegmentKey>::review(const SegmentKey& key) {
+  ++processed_;
+  forget(key);
+  addOrDeletePathConfig(key);
+}
+
+template <class SegmentKey>
+void SegmentRequestSm<SegmentKey>::forget(const SegmentKey& key) {
+  fecs_.keyDel(key);
+  nextHops_.keyDel(key);
+}
+
+template <class SegmentKey>
+const Memtab::Fib::Fec* SegmentRequestSm<SegmentKey>::findFec(const SegmentKey& key, FecId fecId) {
+  if (!fecId) return nullptr;
+  fecs_.linkIs(key, fecId);
+  return srIgpCtx_->adjacencies().findForRoute(af_, fecId);
+}
+
+template <class SegmentKey>
+Mpls::RouterId SegmentRequestSm<SegmentKey>::findRouter(const SegmentKey& key, const Mpls::FibVia& via) {
+  nextHops_.linkIs(key, via.nextHop);
+  const auto& intfIpToId = srIgpCtx_->srCorestoreStatus()->nhIpTable();
+  return intfIpToId ? intfIpToId->routerIdFromVia(via) : Mpls::RouterId();
+}
+
+// The old request is held to the end, so the service sees the new one come before that goes.
+template <class SegmentKey>
+void SegmentRequestSm<SegmentKey>::requestIs(const SegmentKey& key, Mode mode, const TiLfaDedupKeyContent& content) {
+  const Request old = mapper_->request(key, mode);
+  if (old && old->content() == content) return trace(Outcome::kept, key, *old);
+  if (old) {
+    trace(Outcome::deleted, key, *old);
+    mapper_->delPathConfigInfo(key, mode);
+  }
+  if (!content) return;
+  const Request request = tiLfaDedupPathKeyTable_->dedup(content);
+  trace(Outcome::added, key, *request);
+  mapper_->addPathConfigInfo(key, mode, request);
+}
+
+template class SegmentRequestSm<Mpls::SegmentRouting::PrefixAlgoKey>;
+template class SegmentRequestSm<Mpls::SegmentRouting::AdjacencySegmentKey>;
+
+void addSrlgSettings(Cspf::PathConstraint& constraint, ProtectionSrlg srlg) {
+  if (srlg != ProtectionSrlg::none) constraint.excludeSrlg = true;
+  if (srlg != ProtectionSrlg::none || constraint.srlgStrict) constraint.srlgStrict = srlg == ProtectionSrlg::strict;
+}
+
+}  // namespace MplsAgent::TiLfa

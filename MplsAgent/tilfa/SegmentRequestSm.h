@@ -1,0 +1,67 @@
+#pragma once
+#include "MplsAgent/state/SrContext.h"
+#include "MplsAgent/tilfa/PathKeyMapper.h"
+#include "platform/kiv/TwoWayRelation.h"
+#include "platform/zok/ReviewQueue.h"
+#include "platform/zok/WalkQueue.h"
+
+namespace MplsAgent::TiLfa {
+using Lumo::Ptr;
+
+// Keeps the requests of one kind of segments, in one IGP and address family, in line with their primary next hops.
+//
+// Reactions only queue segments. A review works out the segment's requests anew, and notes which adjacency of the FIB
+// and which next hop's router it has asked for on the way; a change of either then finds its segments without a search.
+template <class SegmentKey>
+class SegmentRequestSm : public Kiv::StateMachine {
+ protected:
+  using Mode = Mpls::SegmentRouting::FrrProtectionMode;
+  using Request = Ptr<const TiLfaDedupPathKey>;
+
+  SegmentRequestSm(const Ptr<Zok::TaskScheduler>& scheduler, const std::string& name, Zonet::AddressFamily af,
+                   Ptr<const SrIgpContext> srIgpCtx, Ptr<PathKeyMapper<SegmentKey>> mapper,
+                   Ptr<TiLfaDedupPathKeyTable> tiLfaDedupPathKeyTable);
+
+  // Brings the segment's requests in line, by requestIs().
+  virtual void addOrDeletePathConfig(const SegmentKey& key) = 0;
+
+  // What each kind traces.
+  enum class Cause { fecChange, nextHopRouter };
+  enum class Outcome { kept, added, deleted };
+  virtual void trace(Cause cause, const SegmentKey& key) const = 0;
+  virtual void trace(Outcome outcome, const SegmentKey& key, const TiLfaDedupPathKey& request) const = 0;
+  virtual void traceProcessed(uint32_t segments) const = 0;
+
+  void queue(const SegmentKey& key);
+  // For a segment that needs no protection. True when it had requests, and so is queued.
+  bool queueIfRequested(const SegmentKey& key);
+
+  // For reviews. Null, or the empty id, when there is none.
+  const Memtab::Fib::Fec* findFec(const SegmentKey& key, Memtab::Fib::FecId fecId);
+  Mpls::RouterId findRouter(const SegmentKey& key, const Mpls::FibVia& via);
+  // The default withdraws the request of that mode. An unchanged one keeps its id, and with it its answer.
+  void requestIs(const SegmentKey& key, Mode mode, const TiLfaDedupKeyContent& content);
+
+  const Zonet::AddressFamily af_;
+  const Ptr<const SrIgpContext> srIgpCtx_;
+  const Ptr<PathKeyMapper<SegmentKey>> mapper_;
+  Zok::WalkQueue walks_;
+
+ private:
+  void handleDelete() override { mapper_->delAllPathConfigInfo(); }
+  void handleFecChange(Memtab::Fib::FecId fecId);
+  void handleFibViaToId(const Zonet::IpGenAddr& nextHop);
+  void review(const SegmentKey& key);
+  void forget(const SegmentKey& key);
+
+  const Ptr<TiLfaDedupPathKeyTable> tiLfaDedupPathKeyTable_;
+  Kiv::TwoWayRelation<SegmentKey, Memtab::Fib::FecId> fecs_{"fecRouteList"};
+  Kiv::TwoWayRelation<SegmentKey, Zonet::IpGenAddr> nextHops_{"nextHops"};
+  Zok::ReviewQueue<SegmentKey> reviewQueue_;
+  uint32_t processed_ = 0;  // in this run of the queue
+};
+
+// Adds what the segment says of the links that share a risk with the protected one.
+void addSrlgSettings(Cspf::PathConstraint& constraint, Mpls::SegmentRouting::ProtectionSrlg srlg);
+
+}  // namespace MplsAgent::TiLfa
