@@ -12,7 +12,11 @@
 #include "MplsAgent/merge/LfibMemtabMergeSm.h"
 #include "MplsAgent/split/LfibSplitSmManager.h"
 #include "MplsAgent/sr/SrRootSm.h"
+#include "MplsAgent/staticconfig/LfibMulticastStaticConfigSmManager.h"
+#include "MplsAgent/staticconfig/MplsConfigSmManager.h"
 #include "MplsAgent/staticconfig/MplsGlobalConfigSm.h"
+#include "MplsAgent/staticconfig/StaticTunnelSm.h"
+#include "platform/mpls/config/RouteConfigMergerSm.h"
 #include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
 
@@ -42,6 +46,7 @@ MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracef
 // they hear of every entry: the split of the merged LFIB, the merge, the label sources. The others follow.
 void MplsAgentRoot::handleInitialized() {
   TRACE_HANDLER();
+  machines_.run<StaticTunnelSm>(ctx_->cliStaticTunnelConfig, ctx_->staticTunnelTable, ctx_->ipStatus, ctx_->ip6Status, ctx_->scheduler);
   machines_.run<LfibSplitSmManager>(
       mergedMemtabLfib_, ctx_->mplsConfig,
       LfibOutput{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib, ctx_->evpnEthernetSegmentFilterLfib},
@@ -59,7 +64,8 @@ void MplsAgentRoot::handleInitialized() {
   lfibHwStatusMergeSetup();
   decapSetup();
   machines_.run<LfibDebugSyncSm>(Mpls::LFib::Source::debug, ctx_->debugLfib,
-                                 ctx_->status->lfibColl(Mpls::LFib::Source::debug)->memtabLfib());
+                                 lfibOf(Mpls::LFib::Source::debug));
+  staticRoutesSetup();
   machines_.run<DownstreamMappingAvailSm>(lfibGenSourceColl(), ctx_->mplsApiStatus->dsMappingSourceColl(),
                                           ctx_->scheduler);
   machines_.run<MplsGlobalConfigSm>(ctx_->mplsConfig, ctx_->hwCapability, ctx_->mplsRoutingInfo);
@@ -102,12 +108,32 @@ void MplsAgentRoot::decapSetup() {
                               .mvpnIntfStatus = ctx_->mvpnIntfStatus,
                               .routingHwRouteStatus = ctx_->routingHwRouteStatus,
                               .decapLfib = ctx_->decapLfib,
-                              .vrfLabelLfib = ctx_->status->lfibColl(Mpls::LFib::Source::vrfLabel)->memtabLfib(),
+                              .vrfLabelLfib = lfibOf(Mpls::LFib::Source::vrfLabel),
                               .staticMvpnDecapLfib = staticMvpnDecapLfib_,
                               .lfibIpLookupStatus = lfibIpLookupStatus_,
                               .ioctlDrvInterface = ctx_->ioctlDrvInterface,
                               .corestore = ctx_->corestore,
                               .scheduler = ctx_->scheduler});
+}
+
+// The merger is through with what is configured before the manager looks: one that sees no route withdraws all that it
+// has asked the resolver.
+void MplsAgentRoot::staticRoutesSetup() {
+  machines_.run<LfibMulticastStaticConfigSmManager>(
+      StaticMulticastInputs{ctx_->staticMcastLfib, staticMvpnDecapLfib_, ctx_->adjacencies},
+      ctx_->multicastNexthopConfig, ctx_->multicastNexthopStatus, lfibOf(Mpls::LFib::Source::staticMulticast), ctx_->scheduler);
+  machines_.run<Mpls::RouteConfigMergerSm>(mplsRouteConfig_, ctx_->mplsRouteConfigDir, ctx_->cliMplsRouteConfig, ctx_->scheduler);
+  mplsRouteConfig_->readyIs(true);
+  machines_.run<MplsConfigSmManager>(
+      StaticRouteInputs{ctx_->mplsConfig, mplsRouteConfig_, ctx_->memtabNhgStatus, ctx_->bgpPeerInfoStatusDir, ctx_->adjacencies, ctx_->routingHwStatus},
+      ctx_->nexthopConfig, ctx_->nexthopStatus, lfibOf(Mpls::LFib::Source::staticMpls), ctx_->scheduler);
+}
+
+// Of a source that is always on.
+Kiv::Ptr<Mpls::LfibStatus> MplsAgentRoot::lfibOf(Mpls::LFib::Source source) const {
+  const auto instance = ctx_->status->lfibColl(source);
+  LUMO_ASSERT(instance);
+  return instance->memtabLfib();
 }
 
 void MplsAgentRoot::doStage(const std::string& stage) {

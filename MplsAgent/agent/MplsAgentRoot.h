@@ -36,6 +36,8 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   void srContextSetup();
   void lfibHwStatusMergeSetup();
   void decapSetup();
+  void staticRoutesSetup();
+  Kiv::Ptr<Mpls::LfibStatus> lfibOf(Mpls::LFib::Source source) const;
   void computeProtocolStatus();
   void handleMplsRouting();
   void handleNexthopResolutionAllowDefaultRoute();
@@ -46,6 +48,7 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   const Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper_;
   const Kiv::Ptr<MplsGrState> grState_ = Lumo::make<MplsGrState>();
   const Kiv::Ptr<Mpls::LfibStatus> mergedMemtabLfib_ = Lumo::make<Mpls::LfibStatus>();
+  const Kiv::Ptr<Mpls::RouteConfig> mplsRouteConfig_ = Lumo::make<Mpls::RouteConfig>("mplsRouteConfig");
   // The multicast labels that end in a VRF here: found by decap/, made into routes with the static multicast ones.
   const Kiv::Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib_ =
       Lumo::make<Mpls::LfibCorestoreStatus>("staticMvpnDecap");

@@ -26,6 +26,7 @@
 #include "platform/routing/MvpnIntfStatus.h"
 #include "platform/routing/ProtocolAgentModelStatus.h"
 #include "platform/routing/VrfIdMap.h"
+#include "platform/routing/NexthopGroupStatus.h"
 #include "platform/status/L3Config.h"
 #include "platform/status/RoutingConfig.h"
 #include "platform/status/RoutingHardwareStatus.h"
@@ -151,6 +152,7 @@ struct RootContext final : Lumo::Object {
   Ptr<const Memtab::Fib6::ForwardingStatus> forwarding6Status =
       memtab.readIf(!toggleFibGenMountPathEnabled(), fibPath("forwarding6"));
   Memtab::Fib::Adjacencies adjacencies{forwardingGenStatus, forwardingStatus, forwarding6Status};
+  Ptr<const NexthopGroup::EntryStatus> memtabNhgStatus = memtab.read("routing/nexthopgroup/entrystatus");
 
   // Label bindings, and the via sets of BGP.
   Ptr<const Ldp::LdpMemtab::LdpLabelBindingTable> ldpLabelBindingTable = memtab.read("mpls/ldp/ldpBindingTables");

@@ -18,6 +18,3 @@ class L3ViaSetInfo final : public Kiv::Entity {};
 class PrefixViaSetIndexInfo final : public Kiv::Entity {};
 }  // namespace Mpls
 
-namespace NexthopGroup {
-class EntryStatus final : public Kiv::Entity {};
-}  // namespace NexthopGroup

@@ -1,0 +1,42 @@
+#pragma once
+#include "MplsAgent/staticconfig/Dependencies.h"
+#include "platform/protocols/IpStatus.h"
+#include "platform/tunnel/StaticTunnelTable.h"
+
+namespace MplsAgent {
+
+using Lumo::Ptr;
+
+// Publishes each configured tunnel while one of its vias is usable. The primary vias go together, all of them as soon
+// as one is usable; the backup goes by itself.
+//
+// A name keeps its id for as long as it is configured and the machine runs, also while it has no entry. Ids count from
+// 1 in each run, and none is given twice. The entries outlive the machine.
+class StaticTunnelSm final : public Kiv::StateMachine {
+ public:
+  StaticTunnelSm(Ptr<const Tunnel::Static::Config> staticTunnelConfig,
+                 Ptr<Tunnel::TunnelTable::StaticTunnelTable> staticTunnelTable, Ptr<const Ip::Status> ipStatus,
+                 Ptr<const Ip6::Status> ip6Status, Ptr<Zok::TaskScheduler> scheduler);
+
+ private:
+  using ConfigEntry = Tunnel::Static::StaticTunnelConfigEntry;
+  using TunnelId = Tunnel::TunnelTable::TunnelId;
+
+  void handleInitialized() override;
+  void handleStaticTunnelConfig(const std::string& name);
+  void handleIpIntfStatus(Zonet::IntfId intf);
+  void maybeCreateOrUpdateTunnelTableEntry(const ConfigEntry& config);
+  void removeTunnelFromTunnelTable(const std::string& name, bool configExists);
+  bool shouldAddViaForTunnel(const ConfigEntry& config, const Tunnel::TunnelTable::MplsVia& via) const;
+  TunnelId getTunnelIdForTunnelName(const ConfigEntry& config);
+
+  const Ptr<const Tunnel::Static::Config> staticTunnelConfig_;
+  const Ptr<Tunnel::TunnelTable::StaticTunnelTable> staticTunnelTable_;
+  const Ptr<const Ip::Status> ipStatus_;
+  const Ptr<const Ip6::Status> ip6Status_;
+  uint64_t nextStaticTunnelIndex_ = 1;
+  Kiv::Collection<Kiv::MapMember<std::string, TunnelId>> tunnelNameToTunnelId_;
+  Dependencies<std::string, Zonet::IntfId> tunnelNameToIntfId_;
+};
+
+}  // namespace MplsAgent
