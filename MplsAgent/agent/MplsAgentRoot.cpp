@@ -16,8 +16,8 @@
 #include "MplsAgent/staticconfig/MplsConfigSmManager.h"
 #include "MplsAgent/staticconfig/MplsGlobalConfigSm.h"
 #include "MplsAgent/staticconfig/StaticTunnelSm.h"
-#include "platform/mpls/config/RouteConfigMergerSm.h"
 #include "platform/lumo/Assert.h"
+#include "platform/mpls/config/RouteConfigMergerSm.h"
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
@@ -46,7 +46,8 @@ MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracef
 // they hear of every entry: the split of the merged LFIB, the merge, the label sources. The others follow.
 void MplsAgentRoot::handleInitialized() {
   TRACE_HANDLER();
-  machines_.run<StaticTunnelSm>(ctx_->cliStaticTunnelConfig, ctx_->staticTunnelTable, ctx_->ipStatus, ctx_->ip6Status, ctx_->scheduler);
+  machines_.run<StaticTunnelSm>(ctx_->cliStaticTunnelConfig, ctx_->staticTunnelTable, ctx_->ipStatus, ctx_->ip6Status,
+                                ctx_->scheduler);
   machines_.run<LfibSplitSmManager>(
       mergedMemtabLfib_, ctx_->mplsConfig,
       LfibOutput{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib, ctx_->evpnEthernetSegmentFilterLfib},
@@ -63,8 +64,7 @@ void MplsAgentRoot::handleInitialized() {
 
   lfibHwStatusMergeSetup();
   decapSetup();
-  machines_.run<LfibDebugSyncSm>(Mpls::LFib::Source::debug, ctx_->debugLfib,
-                                 lfibOf(Mpls::LFib::Source::debug));
+  machines_.run<LfibDebugSyncSm>(Mpls::LFib::Source::debug, ctx_->debugLfib, lfibOf(Mpls::LFib::Source::debug));
   staticRoutesSetup();
   machines_.run<DownstreamMappingAvailSm>(lfibGenSourceColl(), ctx_->mplsApiStatus->dsMappingSourceColl(),
                                           ctx_->scheduler);
@@ -98,22 +98,21 @@ void MplsAgentRoot::lfibHwStatusMergeSetup() {
 }
 
 void MplsAgentRoot::decapSetup() {
-  machines_.run<DecapSmManager>(
-      DecapSmManager::Context{.mplsConfig = ctx_->mplsConfig,
-                              .hwCapability = ctx_->hwCapability,
-                              .vrfLabelConfigDir = ctx_->vrfLabelConfigDir,
-                              .cliVrfLabelConfig = ctx_->cliVrfLabelConfig,
-                              .cliMcastVrfLabelConfig = ctx_->cliMcastVrfLabelConfig,
-                              .vrfIdMapStatus = ctx_->vrfIdMapStatus,
-                              .mvpnIntfStatus = ctx_->mvpnIntfStatus,
-                              .routingHwRouteStatus = ctx_->routingHwRouteStatus,
-                              .decapLfib = ctx_->decapLfib,
-                              .vrfLabelLfib = lfibOf(Mpls::LFib::Source::vrfLabel),
-                              .staticMvpnDecapLfib = staticMvpnDecapLfib_,
-                              .lfibIpLookupStatus = lfibIpLookupStatus_,
-                              .ioctlDrvInterface = ctx_->ioctlDrvInterface,
-                              .corestore = ctx_->corestore,
-                              .scheduler = ctx_->scheduler});
+  machines_.run<DecapSmManager>(DecapSmManager::Context{.mplsConfig = ctx_->mplsConfig,
+                                                        .hwCapability = ctx_->hwCapability,
+                                                        .vrfLabelConfigDir = ctx_->vrfLabelConfigDir,
+                                                        .cliVrfLabelConfig = ctx_->cliVrfLabelConfig,
+                                                        .cliMcastVrfLabelConfig = ctx_->cliMcastVrfLabelConfig,
+                                                        .vrfIdMapStatus = ctx_->vrfIdMapStatus,
+                                                        .mvpnIntfStatus = ctx_->mvpnIntfStatus,
+                                                        .routingHwRouteStatus = ctx_->routingHwRouteStatus,
+                                                        .decapLfib = ctx_->decapLfib,
+                                                        .vrfLabelLfib = lfibOf(Mpls::LFib::Source::vrfLabel),
+                                                        .staticMvpnDecapLfib = staticMvpnDecapLfib_,
+                                                        .lfibIpLookupStatus = lfibIpLookupStatus_,
+                                                        .ioctlDrvInterface = ctx_->ioctlDrvInterface,
+                                                        .corestore = ctx_->corestore,
+                                                        .scheduler = ctx_->scheduler});
 }
 
 // The merger is through with what is configured before the manager looks: one that sees no route withdraws all that it
@@ -121,11 +120,14 @@ void MplsAgentRoot::decapSetup() {
 void MplsAgentRoot::staticRoutesSetup() {
   machines_.run<LfibMulticastStaticConfigSmManager>(
       StaticMulticastInputs{ctx_->staticMcastLfib, staticMvpnDecapLfib_, ctx_->adjacencies},
-      ctx_->multicastNexthopConfig, ctx_->multicastNexthopStatus, lfibOf(Mpls::LFib::Source::staticMulticast), ctx_->scheduler);
-  machines_.run<Mpls::RouteConfigMergerSm>(mplsRouteConfig_, ctx_->mplsRouteConfigDir, ctx_->cliMplsRouteConfig, ctx_->scheduler);
+      ctx_->multicastNexthopConfig, ctx_->multicastNexthopStatus, lfibOf(Mpls::LFib::Source::staticMulticast),
+      ctx_->scheduler);
+  machines_.run<Mpls::RouteConfigMergerSm>(mplsRouteConfig_, ctx_->mplsRouteConfigDir, ctx_->cliMplsRouteConfig,
+                                           ctx_->scheduler);
   mplsRouteConfig_->readyIs(true);
   machines_.run<MplsConfigSmManager>(
-      StaticRouteInputs{ctx_->mplsConfig, mplsRouteConfig_, ctx_->memtabNhgStatus, ctx_->bgpPeerInfoStatusDir, ctx_->adjacencies, ctx_->routingHwStatus},
+      StaticRouteInputs{ctx_->mplsConfig, mplsRouteConfig_, ctx_->memtabNhgStatus, ctx_->bgpPeerInfoStatusDir,
+                        ctx_->adjacencies, ctx_->routingHwStatus},
       ctx_->nexthopConfig, ctx_->nexthopStatus, lfibOf(Mpls::LFib::Source::staticMpls), ctx_->scheduler);
 }
 

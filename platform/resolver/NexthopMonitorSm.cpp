@@ -2,7 +2,8 @@
 
 namespace Routing {
 
-NexthopMonitorSm::NexthopMonitorSm(const Lumo::String& taskName, Ptr<const NexthopVrfStatus> status, Ptr<NexthopBacklog> backlog, const Ptr<Zok::TaskScheduler>& scheduler)
+NexthopMonitorSm::NexthopMonitorSm(const Lumo::String& taskName, Ptr<const NexthopVrfStatus> status,
+                                   Ptr<NexthopBacklog> backlog, const Ptr<Zok::TaskScheduler>& scheduler)
     : status_(std::move(status)),
       backlog_(std::move(backlog)),
       task_(this, scheduler, taskName, [this] { reportUsers(); }),

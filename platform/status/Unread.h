@@ -17,4 +17,3 @@ namespace Mpls {
 class L3ViaSetInfo final : public Kiv::Entity {};
 class PrefixViaSetIndexInfo final : public Kiv::Entity {};
 }  // namespace Mpls
-

@@ -1,0 +1,440 @@
+// Static configuration in the running agent, under random changes of all its inputs and with crashes. At rest, what is
+// published is held against a model that is computed from the inputs alone.
+#include <gmock/gmock.h>
+
+#include "platform/kiv/value/Text.h"
+#include "testbed/Fib.h"
+#include "testbed/FibResolver.h"
+#include "testbed/Links.h"
+#include "testbed/Published.h"
+#include "testbed/Seeds.h"
+#include "testbed/StaticConfig.h"
+#include "testbed/TestAgent.h"
+
+namespace MplsAgent {
+namespace {
+
+using Kiv::Ptr;
+using Mpls::LfibStatus;
+using Mpls::Via;
+using Testbed::FibResolver;
+using Testbed::Lines;
+using Testbed::StaticConfig;
+using Testbed::text;
+using Zonet::AddressFamily;
+using Zonet::IntfId;
+using Zonet::IpGenAddr;
+using Zonet::IpGenPrefix;
+using Zonet::MplsLabel;
+using Zonet::MplsLabelAction;
+
+const std::vector<IpGenAddr> kHops{IpGenAddr("192.0.2.1"), IpGenAddr("192.0.2.2"), IpGenAddr("2001:db8::3")};
+const std::vector<IntfId> kIntfs{IntfId("Ethernet1"), IntfId("Ethernet2"), IntfId("Ethernet3")};
+const std::vector<MplsLabel> kLabels{100, 101, 102, MplsLabel::null}, kMulticastLabels{600, 601};
+const std::vector<std::string> kGroups{"east", "west"}, kControllers{"a", "b"}, kTunnels{"red", "green", "blue"};
+constexpr uint64_t kIpv6Adjacency = uint64_t{1} << 56 | 3, kOddAdjacency = uint64_t{27} << 56;
+const std::vector<uint64_t> kAdjacencies{1, 2, kIpv6Adjacency, kOddAdjacency};
+
+using Routes = std::map<MplsLabel, std::string>;
+
+std::string joined(const Lines& vias) {
+  std::string list;
+  for (const std::string& via : vias) list += (list.empty() ? "" : "; ") + via;
+  return list;
+}
+
+// All inputs, and the agent.
+struct World : AgentHost {
+  const Testbed::Fib fib{*this};
+  const StaticConfig statics{*this};
+  const FibResolver unicast{*this}, multicast{*this, FibResolver::kMulticast};
+  const Testbed::Links links{*this};
+  const Ptr<Routing::Hardware::Status> hardware = central<Routing::Hardware::Status>("routing/hardware/status");
+  const Ptr<Tunnel::TunnelTable::StaticTunnelTable> tunnelTable =
+      shared<Tunnel::TunnelTable::StaticTunnelTable>("tunnel/tunnelTable/static");
+};
+
+// What must be published for the inputs as they stand.
+class Model {
+ public:
+  explicit Model(const World& world) : w_(world) {
+    for (const std::string& name : {kControllers[1], kControllers[0]})
+      if (const auto input = Lumo::cast<Mpls::RouteConfigInput>(w_.statics.controllers->entityPtr(name))) take(*input);
+    take(*w_.statics.cli);
+    wantsVrf = w_.config->mplsRouting() && !configured_.empty();
+    if (wantsVrf && w_.unicast.serves())
+      for (const auto& [rkm, route] : configured_)
+        if (rkm.routeKey.label.isOnWire()) addRoute(*route);
+    if (w_.multicast.serves())
+      for (const auto& viaSet : w_.statics.multicast->mplsViaSet()) addMulticastRoute(viaSet);
+  }
+
+  bool wantsVrf = false;
+  Routes routes;
+  std::set<Mpls::RouteKeyAndMetric> waiting;  // for an adjacency
+  std::set<IpGenAddr> hops, multicastHops;
+
+ private:
+  void take(const Mpls::RouteConfigInput& input) {
+    for (const Mpls::Route& route : input.route()) configured_[route.rkm()] = &route;
+  }
+
+  bool usable(const Via& via) const {
+    if (via.labelAction == MplsLabelAction::swap && !via.labelStack.top().isOnWire()) return false;
+    if (!via.trackBgpPeer) return true;
+    const auto peers = w_.links.bgpPeers();
+    const auto peer =
+        peers ? peers->bgpPeerInfoStatusEntry(via.bgpPeer ? IpGenAddr(via.bgpPeer) : via.nextHop) : nullptr;
+    return peer && static_cast<int>(peer->bgpPeerSessionStatus()) == 6;
+  }
+
+  // Where the via leads: " to 10.0.0.1 on Ethernet1".
+  Lines waysOf(const Mpls::Route& route, const Via& via) {
+    const std::string to = via.nextHop ? text(" to ", via.nextHop) : "";
+    if (via.nexthopGroupName) {
+      const auto group = w_.links.groups->nexthopGroupEntryFind(via.nexthopGroupName);
+      return group ? Lines{text(to, " on ", Zonet::FecIdIntfId::nexthopGroupIdToIntfId(group->id))} : Lines{};
+    }
+    if (via.intf) return {text(to, " on ", via.intf)};
+    hops.insert(via.nextHop);
+    const auto answer = answerFor(w_.unicast, via.nextHop);
+    if (!answer.fecId || (answer.prefix.len() == 0 && !w_.config->nexthopResolutionAllowDefaultRoute())) return {};
+    const auto fec = w_.fib.tableOf(answer.fecId).fecFind(answer.fecId);
+    if (!fec) waiting.insert(route.rkm());
+    if (!fec || fec->nhgId != Memtab::Fib::Fec::kNoNexthopGroup) return {};
+    Lines ways;
+    for (uint32_t i = 0; i < fec->via.size() && (!fec->backupViaStart || i < fec->backupViaStart); ++i) {
+      const auto& way = fec->via[i];
+      const bool connected = way.hop == IpGenAddr("0.0.0.0");
+      if (!way.mplsLabel) ways.insert(text(connected ? to : text(" to ", way.hop), " on ", way.intf));
+    }
+    return ways;
+  }
+
+  // They come in the order of their metrics.
+  void addRoute(const Mpls::Route& route) {
+    const auto [key, metric] = route.rkm();
+    Lines vias;
+    for (const Via& via : route.via()) {
+      if (!usable(via)) continue;
+      const bool pop = via.labelAction == MplsLabelAction::pop;
+      const Lines ways = waysOf(route, via);
+      const auto fecId = answerFor(w_.unicast, via.nextHop).fecId;
+      if (w_.hardware->lfibOptimizationSupported() && w_.config->optimizeStaticRoutes() && route.vias() == 1 &&
+          ways.size() > 1 && fecId.value != kOddAdjacency && (pop || via.labelStack.top() == key.label))
+        vias.insert(text(pop ? "pop" : "forward", " over adjacency ", fecId.value));
+      else
+        for (const std::string& way : ways) vias.insert((pop ? "pop" : text("swap ", via.labelStack.top())) + way);
+    }
+    if (!vias.empty())
+      routes.emplace(key.label, text("2 metric ", +metric, " version ", route.versionId(), ": ", joined(vias)));
+  }
+
+  void addMulticastRoute(const Mpls::LfibCorestoreMplsViaSet& viaSet) {
+    Lines vias;
+    for (const auto& [hop, via] : viaSet.mplsVia) {
+      if (!via.labelOperation.labelStack.top().isOnWire()) continue;
+      multicastHops.insert(hop);
+      const auto fecId = answerFor(w_.multicast, hop).fecId;
+      const auto fec = w_.fib.tableOf({1}).fec(fecId);  // never that of IPv6 alone
+      if (!fec.via.empty())
+        vias.insert(text("swap ", via.labelOperation.labelStack, " to ", hop, " on ", fec.via[0].intf));
+    }
+    if (!vias.empty()) routes[viaSet.label] = "3 metric 0 version 0: a copy each: " + joined(vias);
+  }
+
+  static Routing::NexthopStatusEntry answerFor(const FibResolver& resolver, const IpGenAddr& hop) {
+    return resolver.answers->vrf(resolver.vrf)->nexthop(hop);
+  }
+
+  const World& w_;
+  std::map<Mpls::RouteKeyAndMetric, const Mpls::Route*> configured_;
+};
+
+// Sees that the LFIB of a source is whole at every change.
+struct WholenessCheck final : Kiv::StateMachine {
+  explicit WholenessCheck(const Ptr<LfibStatus>& lfib) {
+    const auto check = [lfib](auto&) {
+      for (const auto& route : lfib->lfibRoute())
+        EXPECT_THAT(Testbed::describe(*lfib, route.viaSetKey), Not(testing::HasSubstr("missing")));
+    };
+    watch<LfibStatus::lfibRouteAttr>(lfib, check);
+    watch<LfibStatus::viaSetAttr>(lfib, check);
+    LfibStatus::viaTables([&]<class Table>() { watch<Table>(lfib, check); });
+  }
+  void handleInitialized() override {}
+};
+
+// Sees that nothing goes that the model has.
+struct LossCheck final : Kiv::StateMachine {
+  LossCheck(const World& world, const Model& model) {
+    watch<LfibStatus::lfibRouteAttr>(world.transit, [&](const Mpls::RouteKey& key) {
+      EXPECT_TRUE(world.transit->lfibRouteHas(key) || !model.routes.contains(key.label)) << "lost " << key.label;
+    });
+    keeps(world.unicast, model.hops);
+    keeps(world.multicast, model.multicastHops);
+  }
+  void keeps(const FibResolver& resolver, const std::set<IpGenAddr>& hops) {
+    using Vrfs = Routing::NexthopConfig::vrfAttr;
+    watchPairs<Vrfs, Routing::NexthopVrfConfig::nexthopAttr>(
+        resolver.questions, [&](auto&, const IpGenAddr& hop) { EXPECT_FALSE(hops.contains(hop)) << "lost " << hop; });
+  }
+  void handleInitialized() override {}
+};
+
+class Play : public World {
+ public:
+  Play(std::mt19937& random, std::map<std::string, int>& met) : random_(random), met_(met) {
+    host.scheduler()->sliceIs(1 + below(4));
+    hardware->lfibOptimizationSupportedIs(!oneIn(4));
+    config->optimizeStaticRoutesIs(true);
+    config->mplsRoutingIs(true);
+    for (int i = 0; i < 60; ++i) change();
+    begin();
+  }
+
+  void round() {
+    const bool single = oneIn(2);
+    for (uint32_t changes = single ? 1 : 2 + below(6); changes > 0; --changes) {
+      change();
+      if (!single) goOnALittle();
+    }
+    runFor(kRest);
+    check(single);
+    if (!oneIn(12)) return;
+    const Model model(*this);
+    const auto losses = Kiv::machine<LossCheck>(*this, model);
+    end();
+    begin();
+    runFor(kRest);
+    check(false);
+  }
+
+ private:
+  static constexpr Kiv::Seconds kRest = 200;
+
+  uint32_t below(uint32_t n) { return random_() % n; }
+  bool oneIn(uint32_t n) { return below(n) == 0; }
+  template <class T>
+  const T& any(const std::vector<T>& things) {
+    return things[below(things.size())];
+  }
+  static Ptr<LfibStatus> lfibOfSource(unsigned number) {
+    return ctx().status->lfibColl(Mpls::LFib::SourceInstance(number))->memtabLfib();
+  }
+
+  void begin() {
+    start();
+    for (unsigned source : {2, 3}) checks_.run<WholenessCheck>(lfibOfSource(source));
+  }
+  void end() {
+    checks_.end();
+    tunnelIds_.clear();
+    oneIn(3) ? stop() : crash();
+  }
+  void goOnALittle() {
+    for (uint32_t turns = below(6); turns > 0; --turns) host.scheduler()->runNext();
+    if (oneIn(3)) host.scheduler()->currentTimeIs(host.scheduler()->currentTime() + 0.011);
+    if (!oneIn(40)) return;
+    end();
+    for (uint32_t changes = below(4); changes > 0; --changes) change();
+    begin();
+  }
+
+  void change() {
+    const uint32_t dice = below(100);
+    if (dice < 28) return changeRoute(oneIn(2) ? statics.cli : controller());
+    if (dice < 32) return changeController();
+    if (dice < 48) return changeAnswer(oneIn(3) ? multicast : unicast);
+    if (dice < 62) return changeAdjacency();
+    if (dice < 70) return changeBgp();
+    if (dice < 75) return changeGroup();
+    if (dice < 82) return changeMulticastRoute();
+    if (dice < 88) return changeTunnel();
+    if (dice < 94) return changeInterface();
+    if (dice < 96) return config->nexthopResolutionAllowDefaultRouteIs(oneIn(2));
+    if (dice < 98) return config->optimizeStaticRoutesIs(!oneIn(3));
+    config->mplsRoutingIs(!config->mplsRouting() || !oneIn(2));
+  }
+  Ptr<Mpls::RouteConfigInput> controller() {
+    const auto input = statics.controller(any(kControllers));
+    return input ? input : statics.cli;
+  }
+  Via anyVia(MplsLabel label) {
+    Via via{.nextHop = any(kHops)};
+    if (oneIn(6))
+      via = {.nexthopGroupName = any(kGroups)};
+    else if (oneIn(6))
+      via.intf = any(kIntfs);
+    via.trackBgpPeer = oneIn(4);
+    if (via.trackBgpPeer && oneIn(2)) via.bgpPeer = any(kHops);
+    return oneIn(3) ? statics.pop(via) : statics.swap(oneIn(2) ? label : any(kLabels), via);
+  }
+  void changeRoute(const Ptr<Mpls::RouteConfigInput>& input) {
+    const auto rkm = statics.rkm(any(kLabels), oneIn(2) ? 30 : 90);
+    if (oneIn(3)) return void(input->routeDel(rkm));
+    if (oneIn(25)) return input->routeDelAll();
+    if (oneIn(5)) return input->routeIs(rkm)->versionIdIs(below(3));
+    const Via first = anyVia(rkm.routeKey.label);
+    statics.routeIs(input, rkm, {first, oneIn(3) ? anyVia(rkm.routeKey.label) : first});
+  }
+  void changeController() {
+    const std::string& name = any(kControllers);
+    const auto old = Lumo::cast<Mpls::RouteConfigInput>(statics.controllers->entityPtr(name));
+    const auto input = Lumo::make<Mpls::RouteConfigInput>();
+    for (int i = 0; i < 4; ++i) changeRoute(input);
+    if (oneIn(3))
+      statics.controllers->deleteEntity(name);
+    else
+      statics.controllers->entityPtrIs(
+          name, oneIn(5) ? Ptr<Kiv::Entity>(Lumo::make<Kiv::Dir>(name)) : Ptr<Kiv::Entity>(input));
+    if (old && oneIn(2)) old->routeDelAll();
+  }
+  void changeAnswer(const FibResolver& resolver) {
+    if (oneIn(15)) return resolver.servesIs(false);
+    const IpGenAddr& hop = any(kHops);
+    if (oneIn(8)) return resolver.answerDel(hop);
+    const IpGenPrefix route = oneIn(6) ? IpGenPrefix(oneIn(2) ? "0.0.0.0/0" : "::/0") : IpGenPrefix(hop);
+    resolver.answerIs(hop, route, oneIn(12) ? 0 : any(kAdjacencies));
+  }
+  void changeAdjacency() {
+    Memtab::Fib::Fec fec{{any(kAdjacencies)}};
+    if (oneIn(4)) return fib.adjacencyDel(fec.fecId);
+    for (uint32_t vias = oneIn(10) ? 0 : 1 + below(3); vias > 0; --vias)
+      fec.via.push_back({IpGenAddr(oneIn(5) ? "0.0.0.0" : text("10.0.0.", below(3))), any(kIntfs),
+                         oneIn(6) ? MplsLabel(900) : MplsLabel()});
+    if (oneIn(5)) fec.backupViaStart = 1 + below(3);
+    if (oneIn(12)) fec.nhgId = 7;
+    fib.adjacencyIs(fec);
+  }
+  void changeBgp() {
+    if (oneIn(10)) return void(links.bgpVrfs->deleteEntity(L3::DEFAULT_NS));
+    if (oneIn(6) && links.bgpPeers()) return void(links.bgpPeers()->bgpPeerInfoStatusEntryDel(any(kHops)));
+    if (!oneIn(5)) return links.sessionIs(any(kHops), !oneIn(4));
+    const auto table = Lumo::make<Testbed::Links::BgpPeers>();
+    table->bgpPeerInfoStatusEntryIs(any(kHops))
+        ->bgpPeerSessionStatusIs(Routing::Bgp::BgpPeerSessionStatus::established);
+    links.bgpVrfs->entityPtrIs(oneIn(4) ? "red" : L3::DEFAULT_NS, table);
+  }
+  void changeGroup() {
+    oneIn(3) ? void(links.groups->nexthopGroupEntryDel(any(kGroups)))
+             : links.groups->nexthopGroupEntryIs({any(kGroups), below(3)});
+  }
+  void changeMulticastRoute() {
+    if (oneIn(4)) return void(statics.multicast->mplsViaSetDel(any(kMulticastLabels)));
+    std::map<IpGenAddr, MplsLabel> copies;
+    for (uint32_t count = below(4); count > 0; --count) copies[any(kHops)] = any(kLabels);
+    statics.multicastRouteIs(any(kMulticastLabels), copies);
+  }
+  void changeTunnel() {
+    Tunnel::Static::StaticTunnelConfigEntry tunnel{any(kTunnels), oneIn(8) ? IpGenPrefix() : IpGenPrefix(any(kHops))};
+    if (oneIn(4)) {
+      tunnelIds_.erase(tunnel.name);
+      return void(statics.tunnels->entryDel(tunnel.name));
+    }
+    for (uint32_t vias = below(3); vias > 0; --vias) tunnel.via.insert(statics.push(800, any(kHops), any(kIntfs)));
+    if (oneIn(2)) tunnel.backupVia = statics.push(801, any(kHops), any(kIntfs));
+    statics.tunnels->entryIs(tunnel);
+  }
+  void changeInterface() {
+    if (oneIn(5)) return void(oneIn(2) ? links.ip->ipIntfStatusDel(any(kIntfs)) : links.ip6->intfDel(any(kIntfs)));
+    links.routingIs(any(kIntfs), oneIn(2) ? AddressFamily::ipv4 : AddressFamily::ipv6, !oneIn(3));
+  }
+
+  static Routes routesOf(const LfibStatus& lfib) {
+    Routes routes;
+    for (const Mpls::LfibRoute& route : lfib.lfibRoute())
+      routes[route.routeKey.label] = text(static_cast<int>(route.source), " metric ", +route.metric, " version ",
+                                          route.versionId, ": ", Testbed::describe(lfib, route.viaSetKey));
+    return routes;
+  }
+  // After a single change it is known what was published last before it.
+  void check(bool single) {
+    const Model model(*this);
+    Routes expected = model.routes, published = routesOf(*lfibOfSource(2));
+    published.merge(routesOf(*lfibOfSource(3)));
+    EXPECT_EQ(routesOf(*transit), config->mplsRouting() ? published : Routes());
+    for (const auto& [label, route] : single ? last_ : published) {
+      const auto waits = [&, l = label, r = route](const auto& rkm) {
+        return rkm.routeKey.label == l && r.starts_with(text("2 metric ", +rkm.metric, ' '));
+      };
+      if (std::ranges::any_of(model.waiting, waits)) met_["held"] += expected.emplace(label, route).second;
+      if (route.starts_with("3") && !multicast.serves()) expected.emplace(label, route);
+    }
+    EXPECT_EQ(published, expected);
+    for (const auto& [label, route] : published)
+      for (const char* kind : {"forward over", "pop over", "metric 90", "a copy each"})
+        met_[kind] += route.find(kind) != route.npos;
+    last_ = published;
+
+    EXPECT_EQ(bool(unicast.asked()), model.wantsVrf);
+    if (model.wantsVrf) checkRequests(unicast, model.hops);
+    checkRequests(multicast, model.multicastHops);
+    for (unsigned source : {2, 3}) checkNothingIsUnusedOrDouble(*lfibOfSource(source));
+    checkTunnels();
+  }
+  static void checkRequests(const FibResolver& resolver, const std::set<IpGenAddr>& hops) {
+    ASSERT_TRUE(resolver.asked());
+    std::set<IpGenAddr> asked;
+    for (const IpGenAddr& hop : resolver.asked()->nexthop()) asked.insert(hop);
+    if (resolver.serves()) {
+      EXPECT_EQ(asked, hops);
+    }
+  }
+  static void checkNothingIsUnusedOrDouble(const LfibStatus& lfib) {
+    Lines viaSets, vias;
+    for (const Mpls::LfibRoute& route : lfib.lfibRoute()) {
+      viaSets.insert(Testbed::describe(lfib, route.viaSetKey));
+      const Mpls::LfibViaSet viaSet = lfib.viaSet(route.viaSetKey);
+      for (const auto& via : viaSet.viaKey()) vias.insert(Testbed::describe(lfib, via));
+    }
+    EXPECT_EQ(lfib.viaSets(), viaSets.size());
+    EXPECT_EQ(lfib.mplsVias() + lfib.extFecVias(), vias.size());
+  }
+  void checkTunnels() {
+    std::map<std::string, Tunnel::TunnelTable::StaticTunnelTableEntry> expected, published;
+    for (const auto& entry : tunnelTable->entry()) {
+      EXPECT_TRUE(published.emplace(entry.name, entry).second) << entry.name << " twice";
+      tunnelIds_.emplace(entry.name, entry.tunnelId);
+    }
+    for (const auto& tunnel : statics.tunnels->entry()) {
+      const auto works = [&](const auto& via) {
+        const bool ipv6 = tunnel.endPoint.af() == AddressFamily::ipv6;
+        const auto status = ipv6 ? links.ip6->intf(via.intf) : links.ip->ipIntfStatus(via.intf);
+        return tunnel.endPoint && status && status->dpRoutingEnabled();
+      };
+      if (std::ranges::any_of(tunnel.via, works))
+        for (const auto& via : tunnel.via) expected[tunnel.name].via.push_back(via);
+      if (works(tunnel.backupVia)) expected[tunnel.name].backupVia.push_back(tunnel.backupVia);
+      if (!expected.contains(tunnel.name)) continue;
+      auto& entry = expected[tunnel.name];
+      entry = {tunnelIds_[tunnel.name], tunnel.endPoint, tunnel.name, entry.via, entry.backupVia};
+      met_["backup alone"] += entry.via.empty();
+    }
+    EXPECT_EQ(published, expected);
+  }
+
+  std::mt19937& random_;
+  std::map<std::string, int>& met_;
+  Kiv::Machines checks_;
+  Routes last_;
+  std::map<std::string, Tunnel::TunnelTable::TunnelId> tunnelIds_;
+};
+
+TEST(StaticRandom, PublishesWhatTheModelSays) {
+  std::map<std::string, int> met;
+  Testbed::forEachSeed(50, [&](std::mt19937& random) {
+    const Kiv::ToggleHeld toggle("FibGenMountPath", "RoutingLib.json", random() % 2);
+    Play play(random, met);
+    for (int round = 0; round < 100 && !HasFailure(); ++round) {
+      SCOPED_TRACE(round);
+      play.round();
+    }
+  });
+  if (HasFailure() || !Testbed::usualSeeds()) return;
+  for (const char* kind : {"held", "forward over", "pop over", "metric 90", "a copy each", "backup alone"})
+    EXPECT_GT(met[kind], 0) << kind;
+}
+
+}  // namespace
+}  // namespace MplsAgent
