@@ -46,7 +46,6 @@ LabelSources::LabelSources(Kiv::Ptr<const RootContext> context, Kiv::Ptr<MplsGrS
                           {Source::bgpL3Vpn, ctx_->bgpL3VpnLfib},     {Source::rsvp, ctx_->rsvpLfib},
                           {Source::rsvpAlternate, ctx_->rsvpAltLfib}, {Source::mldp, ctx_->mldpLfib},
                           {Source::pseudowire, ctx_->pwLfibInput}},
-      lfibNumbers_{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib, ctx_->evpnEthernetSegmentFilterLfib},
       labelProtocols_(ctx_) {}
 
 // The tables of a protocol come before the first source that reads them, and go after the last.
@@ -71,7 +70,7 @@ void LabelSources::lfibGenSourceSetup(const ProtocolStatus& protocols) {
 
 void LabelSources::switchOn(Source source) {
   const auto instance = ctx_->status->lfibCollIs(source);
-  lfibNumbers_.handleLfibBegin(source, instance->memtabLfib());
+  ctx_->lfibNumbers->handleLfibBegin(source, instance->memtabLfib());
   const auto other = lfibsOfOtherAgents_.find(source);
   ctx_->status->lfibMemtabInput()->lfibIs(source,
                                           other == lfibsOfOtherAgents_.end() ? instance->memtabLfib() : other->second);
@@ -85,7 +84,7 @@ void LabelSources::switchOff(Source source) {
     ctx_->status->lfibMemtabInput()->lfibDel(source);
     if (const auto bundle = lfibGenSourceColl_->lfibGenDel(source)) bundle->machines.end();
     inputs_.erase(source);
-    lfibNumbers_.handleLfibEnd(source, instance->memtabLfib());
+    ctx_->lfibNumbers->handleLfibEnd(source, instance->memtabLfib());
   }
   ctx_->mplsApiStatus->extraForwardingInfoDel(source);
   grState_->libProducerGrCollDel(source);

@@ -2,7 +2,6 @@
 #include <map>
 
 #include "MplsAgent/agent/LfibGenSourceSetup.h"
-#include "MplsAgent/agent/LfibNumbers.h"
 #include "MplsAgent/state/MplsGrState.h"
 
 namespace MplsAgent {
@@ -37,7 +36,6 @@ class LabelSources {
   const Kiv::Ptr<const RootContext> ctx_;
   const Kiv::Ptr<MplsGrState> grState_;
   const std::map<Source, Kiv::Ptr<const Mpls::LfibStatus>> lfibsOfOtherAgents_;
-  LfibNumbers lfibNumbers_;
   LabelProtocols labelProtocols_;
   std::map<Source, LfibGenInputs> inputs_;  // of each bundle
   const Kiv::Ptr<LfibGenSourceColl> lfibGenSourceColl_ = Lumo::make<LfibGenSourceColl>("lfibGenSourceColl");

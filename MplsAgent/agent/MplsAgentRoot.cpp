@@ -74,6 +74,7 @@ void MplsAgentRoot::handleInitialized() {
 
 // The reactor also ends first, so the end of the IGPs' machines no longer reaches the root.
 void MplsAgentRoot::srContextSetup() {
+  srContext_->lfibNumbersIs(ctx_->lfibNumbers);
   machines_.run<SrIgpReactor>(srContext_, ctx_->status->lfibMemtabInput(), [this] { computeProtocolStatus(); });
   machines_.run<SrRootSm>(ctx_->srCorestoreDir, SrInputs{.memtab = ctx_->memtab,
                                                          .scheduler = ctx_->scheduler,

@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/LfibNumbers.h"
 #include "MplsAgent/state/Status.h"
 #include "platform/fib/ForwardingStatus.h"
 #include "platform/fib/RouteStatus.h"
@@ -196,6 +197,8 @@ struct RootContext final : Lumo::Object {
   Ptr<Mpls::LfibStatus> transitLfib = memtab.write("mpls/transitLfib");
   Ptr<Mpls::LfibStatus> pseudowireLfib = memtab.write("mpls/pseudowireLfib");
   Ptr<Mpls::LfibStatus> evpnEthernetSegmentFilterLfib = memtab.write("mpls/evpnEthernetSegmentFilterLfib");
+  const Ptr<LfibNumbers> lfibNumbers = Lumo::make<LfibNumbers>(std::initializer_list<Ptr<Mpls::LfibStatus>>{
+      decapLfib, transitLfib, pseudowireLfib, evpnEthernetSegmentFilterLfib});
   Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus = memtab.read("hardware/mpls/lfib");
   Ptr<Mpls::LfibHwStatus> decapLfibHwStatus = memtab.write("mpls/decapLfibHwStatus");
   Ptr<Mpls::LfibHwStatus> systemLfibHwStatus = memtab.write("mpls/systemLfibHwStatus");

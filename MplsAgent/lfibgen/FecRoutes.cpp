@@ -14,8 +14,6 @@ using Zonet::MplsLabelAction;
 
 TRACE_MODULE("LfibGenSm");
 
-static constexpr uint8_t kViaCode = 2;  // as the hardware agents know the vias of label routes
-
 // IPv6 packets enter an IPv4 tunnel of this type with an explicit null where others would go without a label.
 static constexpr Tunnel::TunnelTable::TunnelType kExplicitNullTunnel{16};
 
@@ -59,7 +57,7 @@ static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* 
                        .intf = fibVia.intf,
                        .payloadType = Mpls::PayloadType::automatic,
                        .fibViaFlag = fibVia.flag,
-                       .code = kViaCode,
+                       .code = Mpls::Via::kLabelRouteCode,
                        .weight = fibVia.weight});
   }
   return takesLabel;
@@ -120,14 +118,7 @@ ConsolidatedLfibRoute computeUnOptimizedLfibRoute(Source source, const FecConfig
   const Mpls::FwdEqvClass& fec = fecConfig.fwdEqvClass();
   TRACE_HANDLER(", routeKey={}, fec={}", inLabel, fec);
   ConsolidatedLfibRoute route{RouteKey::fromLabel(inLabel), source, fec, 1, ucmp};
-  for (const Mpls::Via& via : viaSet.via())
-    route.mplsViaIs({.labelStack = via.labelStack,
-                     .weight = via.weight,
-                     .intf = via.intf,
-                     .nextHop = via.nextHop,
-                     .labelAction = via.labelAction,
-                     .payloadType = via.payloadType,
-                     .code = via.code});
+  for (const Mpls::Via& via : viaSet.via()) route.mplsViaIs(Mpls::LfibMplsVia::of(via));
   if (fecConfig.backupPopAndLookupRoute()) route.backupIpLookupViaIs(ipLookupVia(source, fec));
   return route;
 }

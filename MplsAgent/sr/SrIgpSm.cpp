@@ -1,5 +1,6 @@
 #include "MplsAgent/sr/SrIgpSm.h"
 
+#include "MplsAgent/sr/SrAdjacencyLfibGenSm.h"
 #include "MplsAgent/sr/SrFibViaRequestSm.h"
 #include "MplsAgent/sr/SrLocalLabelBindingTableSm.h"
 #include "MplsAgent/sr/SrPeerLabelBindingTableSm.h"
@@ -84,6 +85,7 @@ void SrIgpSm::setupSrCtx() {
   machines_.run<SrPeerLabelBindingTableSm>(srCorestoreStatus_, srMemtabStatus_,
                                            PeerTables{ctx.plbt(ipv4), ctx.plbt(ipv6)}, ctx.plbtRequests(), scheduler);
   machines_.run<SrFibViaRequestSm>(srCorestoreStatus_, ctx.plbtRequests());
+  machines_.run<SrAdjacencyLfibGenSm>(inputs_.scheduler, srIgpCtx_, inputs_.routingHwStatus, inputs_.srContext);
 }
 
 void SrIgpSm::setupLbt(Zonet::AddressFamily af) {

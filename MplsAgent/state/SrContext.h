@@ -2,6 +2,7 @@
 #include <string>
 
 #include "MplsAgent/state/DedupTunnelTable.h"
+#include "MplsAgent/state/LfibNumbers.h"
 #include "MplsAgent/state/PeerBindingTableRequests.h"
 #include "MplsAgent/state/RouterToNodeSegment.h"
 #include "MplsAgent/state/SrIgpMplsSource.h"
@@ -80,6 +81,8 @@ class SrContext final : public Kiv::Entity {
   KIV_MAP(std::string, Kiv::Ptr<SrIgpContext>, srIgpCtx)
   // The backup tunnels of all IGPs. It is there before the first context.
   KIV_VALUE(Kiv::Ptr<TiLfa::DedupTunnelTable>, dedupTiLfaTunnelTable)
+  // For the LFIBs of adjacency segments. It too is there before the first context.
+  KIV_VALUE(Kiv::Ptr<LfibNumbers>, lfibNumbers)
 };
 
 }  // namespace MplsAgent

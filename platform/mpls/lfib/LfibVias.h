@@ -26,6 +26,17 @@ struct LfibMplsVia {
   TtlMode dscpMode = TtlMode::none;
   KIV_FIELDS(Mpls::LfibMplsVia, viaKey, labelStack, weight, intf, nextHop, labelAction, payloadType, code, ttlMode,
              ttlFlag, dscpMode)
+
+  // Without a key yet.
+  static LfibMplsVia of(const Via& via) {
+    return {.labelStack = via.labelStack,
+            .weight = via.weight,
+            .intf = via.intf,
+            .nextHop = via.nextHop,
+            .labelAction = via.labelAction,
+            .payloadType = via.payloadType,
+            .code = via.code};
+  }
   const LfibViaKey& key() const { return viaKey; }
 };
 

@@ -13,6 +13,8 @@ KIV_ENUM(PayloadType, uint8_t, none = 0, mpls = 1, ipv4_ = 2, ipv6_ = 3, automat
 // A next hop of a label route, as configured or computed, before it is written into an LFIB. What only static routes
 // use is interned, and lies in the gaps between the other fields.
 struct Via {
+  static constexpr uint8_t kLabelRouteCode = 2;  // as the hardware agents know the vias of computed routes
+
   Zonet::IpGenAddr nextHop;
   Zonet::MplsLabelAction labelAction = Zonet::MplsLabelAction::push;
   Kiv::Interned<std::string> nexthopGroupName;  // the packet goes to this group of next hops instead

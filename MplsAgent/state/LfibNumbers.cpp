@@ -1,4 +1,4 @@
-#include "MplsAgent/agent/LfibNumbers.h"
+#include "MplsAgent/state/LfibNumbers.h"
 
 #include <algorithm>
 

@@ -8,7 +8,7 @@ namespace MplsAgent {
 
 // Sees to it that no label source gives two vias, or two via sets, one number. When the LFIB of a source ends, or is
 // lost in a crash, its entries are still in other LFIBs for a while. So the next one of the source goes on after them.
-class LfibNumbers {
+class LfibNumbers final : public Lumo::Object {
  public:
   using Source = Mpls::LFib::Source;
 

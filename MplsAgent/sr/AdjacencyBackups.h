@@ -1,0 +1,63 @@
+#pragma once
+#include <functional>
+
+#include "MplsAgent/state/DedupTunnelTable.h"
+#include "MplsAgent/state/SrContext.h"
+#include "platform/kiv/Kiv.h"
+#include "platform/kiv/TwoWayRelation.h"
+
+namespace MplsAgent {
+
+// Finds the TI-LFA backups of an IGP's adjacency segments, and says when one may have changed.
+//
+// tilfa/ has chosen a repair path for the segment, which ends at the Q node. From there the packet needs one more
+// label. For an adjacency of this router that is the Q node's label for the neighbour's node segment: the link is lost,
+// but the packet still gets to its far end. For a global segment of another router it is the Q node's label for that.
+//
+// Each Q node has a binding for every prefix of the network. So what a backup has looked for is noted, and all other
+// news is turned away by one look-up.
+class AdjacencyBackups final : public Kiv::StateMachine {
+ public:
+  using Segment = Mpls::SegmentRouting::AdjacencySegment;
+  using Key = Mpls::SegmentRouting::AdjacencySegmentKey;
+
+  // review(key): the segment's backup has to be computed again.
+  AdjacencyBackups(Kiv::Ptr<const SrIgpContext> srIgpCtx, Kiv::Ptr<const SrContext> srContext,
+                   std::function<void(const Key&)> review);
+
+  // For a segment whose only via is `primary`.
+  TiLfa::Backup computeTiLfaTunnelForAdjacencySegment(const Segment& segment, const Mpls::Via& primary);
+  // What the segment's last backup has looked for no longer matters.
+  void forget(const Key& key);
+
+ private:
+  // A binding in the table of a Q node.
+  struct PeerFec {
+    Mpls::RouterId peer;
+    Mpls::FwdEqvClass fec;
+    bool operator==(const PeerFec&) const = default;
+    size_t hash() const { return Kiv::hashFields(peer, fec); }
+  };
+
+  void handleInitialized() override {}
+  void watchRepairs(const Kiv::Ptr<const TiLfa::AdjSegmentKeyRepairViaMap>& repairs);
+  void watchNodeSegments(const Kiv::Ptr<const TiLfa::RouterToNodeSegmentMapPerAlgo>& nodeSegments);
+  void watchPeers(const Kiv::Ptr<const Mpls::LabelBindingTableColl>& peers);
+  void handleRouterNodeSegment(const Mpls::RouterId& router, uint8_t algorithm);
+  void handlePeerMplsLabel(const Mpls::RouterId& peer, const Mpls::FwdEqvClass& fec);
+  void handlePeerBindingTableDel(const Mpls::RouterId& peer);
+
+  const Kiv::Ptr<TiLfa::DedupTunnelTable>& dedupTiLfaTunnelTable() const { return srContext_->dedupTiLfaTunnelTable(); }
+  // "No label" when the Q node has none.
+  Zonet::MplsLabel getQNodeLabelForSelfOriginatedAdjacencySegment(const Segment& segment, const Mpls::RouterId& qNode);
+  Zonet::MplsLabel getQNodeLabelForRemoteGlobalAdjacencySegment(const Segment& segment,
+                                                                const Mpls::RouterId& qNode) const;
+
+  const Kiv::Ptr<const SrIgpContext> srIgpCtx_;
+  const Kiv::Ptr<const SrContext> srContext_;
+  const std::function<void(const Key&)> review_;
+  Kiv::TwoWayRelation<Key, Mpls::RouterId> neighbour_{"adjSegmentNeighbour"};
+  Kiv::TwoWayRelation<Key, PeerFec> qNodeBinding_{"adjSegmentQNodeBinding"};
+};
+
+}  // namespace MplsAgent

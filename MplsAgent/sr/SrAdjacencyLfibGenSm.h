@@ -1,0 +1,81 @@
+#pragma once
+#include "MplsAgent/sr/AdjacencyBackups.h"
+#include "MplsAgent/sr/AdjacencyVias.h"
+#include "platform/mpls/writer/LfibWriter.h"
+#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/zok/ReviewQueue.h"
+#include "platform/zok/WalkQueue.h"
+
+namespace MplsAgent {
+
+// Keeps a label route for each adjacency segment of one IGP, in the IGP's adjacency LFIB of the segment's family.
+//
+// Whatever changes only puts segments up for review. A review finds the vias (AdjacencyVias.h), for a single one a
+// backup (AdjacencyBackups.h), writes the route, and notes on which adjacency of the FIB and which next hops it rests.
+//
+// A route stays as it is while its segment is not `initialized` and while the FIB lacks its adjacency. One that has a
+// backup doesn't follow the FIB at all: the backup is there to outlive the link.
+//
+// The routes are written when the machine has started. They stay at its end; the tunnels of their backups don't.
+class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
+ public:
+  // The IGP's context is set up, and stays so.
+  SrAdjacencyLfibGenSm(const Kiv::Ptr<Zok::TaskScheduler>& scheduler, Kiv::Ptr<const SrIgpContext> srIgpCtx,
+                       Kiv::Ptr<const Routing::Hardware::Status> routingHwStatus,
+                       const Kiv::Ptr<const SrContext>& srContext);
+
+ private:
+  using Segment = Mpls::SegmentRouting::AdjacencySegment;
+  using Key = Mpls::SegmentRouting::AdjacencySegmentKey;
+  using FecId = Memtab::Fib::FecId;
+
+  // A route that stands in an LFIB. It and its tunnel come and go together.
+  struct Route {
+    Key k;
+    Zonet::MplsLabel label;
+    Kiv::Ptr<const TiLfa::DedupTunnel> dedupTiLfaTunnel;
+    const Key& key() const { return k; }
+  };
+
+  void watchSegments();
+  void handleInitialized() override;
+  void handleDelete() override;
+
+  void handleAdjacencySegment(const Key& key);
+  // All of them.
+  void handleAdjacencySegment();
+  void handleLocalLabelRange();
+  void handlePeerLabelRange(const Mpls::RouterId& router);
+  void reviewIndexSegments();
+  void handleNhIpTable();
+  void handleFibViaToId(const Mpls::FibVia& nextHop);
+  void processFecId(FecId fecId);
+
+  void processAdjacencySegment(const Key& key);
+  void addRoute(const Segment& segment);
+  void delRoute(const Key& key);
+  AdjacencyVias viasOf(const Segment& segment) const;
+  bool fecExists(FecId fecId) const;
+  bool adjSegFecHasUcmpEligible(const Segment& segment) const;
+  Mpls::ConsolidatedLfibRoute buildRoute(const Segment& segment, Zonet::MplsLabel label, const AdjacencyVias& vias,
+                                         const TiLfa::Backup& backup) const;
+  Mpls::LfibWriter& getLfibWriter(Zonet::AddressFamily af) const;
+
+  const Kiv::Ptr<const SrIgpContext> srIgpCtx_;
+  const Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
+  const Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus_;
+  const Memtab::Fib::Adjacencies adjacencies_;
+  const Kiv::Ptr<const Routing::Hardware::Status> routingHwStatus_;
+  const Kiv::Ptr<LfibNumbers> lfibNumbers_;
+  const Kiv::Ptr<Mpls::LfibWriter> v4LfibWriter_, v6LfibWriter_;
+  const Kiv::Ptr<AdjacencyBackups> backups_;
+
+  Kiv::Collection<Route> routes_;
+  Kiv::TwoWayRelation<Key, FecId> fecAdjSegment_{"fecAdjSegment"};
+  // By address alone, which is all that a next hop over a tunnel has in common with its entry in nhIpTable.
+  Kiv::TwoWayRelation<Key, Zonet::IpGenAddr> nexthopAdjSegment_{"nexthopAdjSegment"};
+  Zok::ReviewQueue<Key> review_;
+  Zok::WalkQueue walks_;
+};
+
+}  // namespace MplsAgent
