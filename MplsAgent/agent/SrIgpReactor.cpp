@@ -22,7 +22,9 @@ std::map<LabelProtocol, ProtocolTables> igpProtocolTables(const SrContext& srCon
                                                 .srTunnelTable = ctx->srTunnelTable(),
                                                 .srTunnelIdxAlloc = ctx->srTunnelIdxAlloc(),
                                                 .flexAlgoTunnelTable = ctx->flexAlgoTunnelTable(),
-                                                .flexAlgoTunnelIdxAlloc = ctx->flexAlgoTunnelIdxAlloc()};
+                                                .flexAlgoTunnelIdxAlloc = ctx->flexAlgoTunnelIdxAlloc(),
+                                                .pqStatus = ctx->pqStatus(af),
+                                                .dedupTiLfaTunnelTable = srContext.dedupTiLfaTunnelTable()};
     }
     if (ctx->srProxySegDefaultPopEnabled())
       igps[lfibGenTraits(igp.srProxySegDefaultPop).local] = {

@@ -131,6 +131,7 @@ static void updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec&
   for (const Mpls::FibVia& via : *vias) fecConfig.viaAllIntfIs(via);
   for (const Mpls::FibVia& via : fecConfig.viaAllIntf())
     if (!vias->contains(via)) fecConfig.viaAllIntfDel(via);
+  TRACE_DECISION("Setting adjFecId: {}", adjacency.fecId);
 }
 
 void FibSm::doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const Routing::MetricPref&) {
