@@ -124,12 +124,18 @@ struct Split {
   Split() {
     scheduler->sliceTimeIs(0.01);
     config->mplsRoutingIs(true);
+    const auto other = Lumo::make<Mpls::LfibStatus>();
+    const auto silent = Lumo::make<Mpls::LfibHwStatus>();
+    const auto status = Lumo::make<Status>("status");
+    status->lfibOutputIs(Lumo::make<LfibOutput>("output", LfibOutput::Lfibs{other, transit, other, other}));
+    manager = Kiv::machine<LfibSplitSmManager>(
+        LfibSplitSmManager::Inputs{merged, config, silent, silent, Lumo::make<Zok::Backlog>(scheduler)}, status,
+        scheduler);
   }
   Lumo::Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
   Lumo::Ptr<Mpls::Config> config = Lumo::make<Mpls::Config>();
   Lumo::Ptr<Mpls::LfibStatus> merged = Lumo::make<Mpls::LfibStatus>(), transit = Lumo::make<Mpls::LfibStatus>();
-  Lumo::Ptr<LfibSplitSmManager> manager = Kiv::machine<LfibSplitSmManager>(
-      merged, config, LfibOutput{.transitLfib = transit}, Lumo::make<Status>(""), scheduler);
+  Lumo::Ptr<LfibSplitSmManager> manager;
 
   void add(uint32_t i) {
     merged->mplsViaIs(viaOf(i));

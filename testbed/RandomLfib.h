@@ -11,12 +11,20 @@ inline void changeLfib(Mpls::LfibStatus& lfib, std::mt19937& random,
   using namespace Mpls;
   auto below = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
   auto via = [&] {
-    const auto type = static_cast<LfibViaType>(below(3) ? 1 + below(3) : below(17));
+    const auto type = static_cast<LfibViaType>(below(3) ? 1 + below(5) : below(17));
     return LfibViaKey{source, type, 1 + below(3)};
   };
   auto viaSet = [&] { return LfibViaSetKey{.id = 1 + below(6), .source = source}; };
   const bool remove = below(3) == 0;
-  switch (below(3)) {
+  switch (below(4)) {
+    case 3: {
+      const LfibDot1qTagToVlanKey key{1 + below(2)};
+      const auto tag = static_cast<uint16_t>(1 + below(3));
+      if (!remove) return lfib.dot1qTagToVlanCollIs(key)->dot1qTagToVlanIdIs(tag, static_cast<uint16_t>(below(3)));
+      if (below(3) == 0) return void(lfib.dot1qTagToVlanCollDel(key));
+      if (const auto entry = lfib.dot1qTagToVlanColl(key)) entry->dot1qTagToVlanIdDel(tag);
+      break;
+    }
     case 0: {
       const RouteKey key = RouteKey::fromLabel(below(8));
       if (remove) return void(lfib.lfibRouteDel(key));
@@ -35,10 +43,10 @@ inline void changeLfib(Mpls::LfibStatus& lfib, std::mt19937& random,
     default: {
       const LfibViaKey key = via();
       LfibStatus::viaTable(key.viaType, [&]<class Table>() {
-        if (remove)
-          Table::del(lfib, key);
-        else
-          Table::is(lfib, {.viaKey = key});
+        if (remove) return void(Table::del(lfib, key));
+        typename Table::Before changed{.viaKey = key};
+        if constexpr (requires { changed.dot1qTagToVlanKey; }) changed.dot1qTagToVlanKey = {below(3)};
+        Table::is(lfib, changed);
       });
     }
   }

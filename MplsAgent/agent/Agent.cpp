@@ -6,6 +6,7 @@
 #include "MplsAgent/agent/TraceFile.h"
 #include "platform/fib/FecModeSm.h"
 #include "platform/kiv/TypeRegistry.h"
+#include "platform/mpls/machines/PlatformMachines.h"
 #include "platform/trace/Trace.h"
 
 KIV_TYPE(MplsAgent::Agent)
@@ -48,9 +49,16 @@ void Agent::doInit() {
 
 void Agent::doMountsComplete() {
   TRACE_HANDLER();
-  const auto fecModeStatus = Lumo::make<Memtab::Fib::FecModeStatus>();
-  fecModeSms_.run<Ira::FecModeSm>(ctx_->l3Config, fecModeStatus);
-  fecModeSms_.run<Ira::FecModeRestartSm>(fecModeStatus);
+  const auto fecModeStatus = Lumo::make<Memtab::Fib::FecModeStatus>("fms");
+  platformSms_.run<Ira::FecModeSm>(ctx_->l3Config, fecModeStatus);
+  platformSms_.run<Ira::FecModeRestartSm>(fecModeStatus);
+  ctx_->status->lfibOutputIs(
+      Lumo::make<LfibOutput>("lfibOuptut", LfibOutput::Lfibs{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib,
+                                                             ctx_->evpnEthernetSegmentFilterLfib}));
+  for (const auto& input : {ctx_->bgpL2EvpnLfib, ctx_->bgpL3VpnLfib, ctx_->bgpLuLfib})
+    platformSms_.run<Mpls::LfibStatusConsumerSm>(input);
+  for (const auto& output : {ctx_->decapLfib, ctx_->transitLfib, ctx_->evpnEthernetSegmentFilterLfib})
+    platformSms_.run<Mpls::LfibStatusProducerSm>(output);
 
   const bool switchover = startupRecord()->state() != ::Agent::StartupState::settled &&
                           startupRecord()->startMode() == ::Agent::StartupMode::switchover;

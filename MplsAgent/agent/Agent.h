@@ -25,7 +25,7 @@ class Agent : public AgentBase::CAgent {
   void startAllSms();
 
   Kiv::Ptr<const RootContext> ctx_;
-  Kiv::Machines fecModeSms_;
+  Kiv::Machines platformSms_;
   bool ssoGracefulRestart_ = false;
   Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper_;  // null at a normal start
   Kiv::Ptr<MplsAgentRoot> mplsAgentRoot_;

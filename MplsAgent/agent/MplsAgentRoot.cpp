@@ -18,6 +18,7 @@
 #include "MplsAgent/staticconfig/StaticTunnelSm.h"
 #include "platform/lumo/Assert.h"
 #include "platform/mpls/config/RouteConfigMergerSm.h"
+#include "platform/mpls/machines/PlatformMachines.h"
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
@@ -46,11 +47,14 @@ MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracef
 // they hear of every entry: the split of the merged LFIB, the merge, the label sources. The others follow.
 void MplsAgentRoot::handleInitialized() {
   TRACE_HANDLER();
+  machines_.run<Mpls::LabelRangeResolver>(ctx_->mplsConfig, ctx_->mplsStatus);
+  machines_.run<Mpls::LabelManagerSm>(ctx_->scheduler, ctx_->corestore.store(), ctx_->labelRequestDir, ctx_->mplsConfig,
+                                      ctx_->labelManagerStatus);
   machines_.run<StaticTunnelSm>(ctx_->cliStaticTunnelConfig, ctx_->staticTunnelTable, ctx_->ipStatus, ctx_->ip6Status,
                                 ctx_->scheduler);
   machines_.run<LfibSplitSmManager>(
-      mergedMemtabLfib_, ctx_->mplsConfig,
-      LfibOutput{ctx_->decapLfib, ctx_->transitLfib, ctx_->pseudowireLfib, ctx_->evpnEthernetSegmentFilterLfib},
+      LfibSplitSmManager::Inputs{mergedMemtabLfib_, ctx_->mplsConfig, ctx_->transitLfibHwStatus,
+                                 ctx_->decapLfibHwStatus, ctx_->backlog},
       ctx_->status, ctx_->scheduler);
   machines_.run<LfibMemtabMergeSm>(ctx_->status->lfibMemtabInput(), mergedMemtabLfib_, ctx_->mplsConfig,
                                    ctx_->scheduler);
@@ -93,9 +97,9 @@ void MplsAgentRoot::srContextSetup() {
 void MplsAgentRoot::lfibHwStatusMergeSetup() {
   const Status& status = *ctx_->status;
   machines_.run<LfibHwStatusMergeSmManager>(
-      TrackedLfib{mergedMemtabLfib_, status.lfibViaSetKeyRouteKeyInfoColl, status.lfibViaSetKeyViaKeyInfoColl},
+      TrackedLfib{mergedMemtabLfib_, status.lfibViaSetKeyRouteKeyInfoColl(), status.lfibViaSetKeyViaKeyInfoColl()},
       ctx_->decapLfib, LfibHwStatuses{ctx_->transitLfibHwStatus, ctx_->decapLfibHwStatus, ctx_->systemLfibHwStatus},
-      status.lfibRouteKeyMcastViaSetKeyDecapViaKeyMap, ctx_->scheduler);
+      status.lfibRouteKeyMcastViaSetKeyDecapViaKeyMap(), ctx_->scheduler);
 }
 
 void MplsAgentRoot::decapSetup() {

@@ -47,7 +47,7 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   const Kiv::Ptr<const RootContext> ctx_;
   const Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper_;
   const Kiv::Ptr<MplsGrState> grState_ = Lumo::make<MplsGrState>();
-  const Kiv::Ptr<Mpls::LfibStatus> mergedMemtabLfib_ = Lumo::make<Mpls::LfibStatus>();
+  const Kiv::Ptr<Mpls::LfibStatus> mergedMemtabLfib_ = Lumo::make<Mpls::LfibStatus>("mergedMemtabLfib");
   const Kiv::Ptr<Mpls::RouteConfig> mplsRouteConfig_ = Lumo::make<Mpls::RouteConfig>("mplsRouteConfig");
   // The multicast labels that end in a VRF here: found by decap/, made into routes with the static multicast ones.
   const Kiv::Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib_ =

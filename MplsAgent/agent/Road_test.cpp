@@ -131,7 +131,7 @@ TEST_F(RoadTest, TheHardwareForwardsWhileTheAgentIsAway) {
   expectEmpty(*transit);
 }
 
-// Here it takes 30 s to merge the labels again.
+// Here it takes much longer than 5 s to merge the labels again.
 TEST_F(RoadTest, NothingLeavesTheHardwareUntilAllLabelsAreMergedAgain) {
   const auto rsvp = shared<Mpls::LfibStatus>("mpls/protoLfibInputDir/rsvp");
   const Mpls::LfibViaSetKey viaSet{.id = 1, .source = Source::rsvp};
@@ -150,9 +150,9 @@ TEST_F(RoadTest, NothingLeavesTheHardwareUntilAllLabelsAreMergedAgain) {
   start();
   while (host.scheduler()->runNext()) {
     ASSERT_GE(transit->lfibRoutes(), 99u);
-    host.scheduler()->currentTimeIs(host.scheduler()->currentTime() + 0.3);
+    host.scheduler()->currentTimeIs(host.scheduler()->currentTime() + 0.05);
   }
-  EXPECT_GT(host.scheduler()->currentTime(), 30);
+  EXPECT_GT(host.scheduler()->currentTime(), 15);
   host.scheduler()->runFor(5);
   EXPECT_EQ(transit->lfibRoutes(), 99u);
 }

@@ -6,32 +6,32 @@ namespace MplsAgent {
 
 TRACE_MODULE("LfibSplitCleanupSm", Trace::HandlerName::brief);
 
-LfibSplitCleanupSm::LfibSplitCleanupSm(Ptr<const Mpls::Config> mplsConfig, Ptr<LfibSplitCleanup> cleanup,
-                                       Ptr<Zok::TaskScheduler> scheduler)
+LfibSplitCleanupSm::LfibSplitCleanupSm(Ptr<const Mpls::Config> mplsConfig, Ptr<const Zok::Backlog> backlog,
+                                       Ptr<LfibSplitCleanup> cleanup, const Ptr<Zok::TaskScheduler>& scheduler)
     : mplsConfig_(std::move(mplsConfig)),
+      backlog_(std::move(backlog)),
       cleanup_(std::move(cleanup)),
-      cleanupTimerTask_(this, std::move(scheduler), "LfibSplitCleanupSm", [this] { handleCleanupTimerTask(); }) {
+      cleanupTimerTask_(this, scheduler, "LfibSplitCleanupSm", [this] { processLfibSplitCleanup(); }),
+      limitTask_(this, scheduler, "LfibSplitCleanupSm", [this] { processLfibSplitCleanup(); }) {
   watch<Mpls::Config::mplsRoutingAttr>(mplsConfig_, [this] { processLfibSplitCleanup(); });
+  watch<Zok::Backlog::emptyAttr>(backlog_, [this] {
+    if (limitTask_.taskScheduled()) processLfibSplitCleanup();
+  });
 }
 
 void LfibSplitCleanupSm::handleInitialized() {
   TRACE_HANDLER();
   cleanupTimerTask_.scheduleTaskDelay(cleanupTimerDelay);
-  processLfibSplitCleanup();
-}
-
-// It may take longer to merge a million labels again. Those still to come must not be taken for left over.
-void LfibSplitCleanupSm::handleCleanupTimerTask() {
-  TRACE_HANDLER();
-  const Zok::TaskScheduler& scheduler = *cleanupTimerTask_.taskScheduler();
-  if (scheduler.nextDue() <= scheduler.currentTime()) cleanupTimerTask_.scheduleTaskDelay(busyDelay);
+  limitTask_.scheduleTaskDelay(longestDelay);
   processLfibSplitCleanup();
 }
 
 void LfibSplitCleanupSm::processLfibSplitCleanup() {
   TRACE_HANDLER();
-  if (mplsConfig_->mplsRouting() && cleanupTimerTask_.taskScheduled()) return;
+  const bool early = cleanupTimerTask_.taskScheduled() || (limitTask_.taskScheduled() && !backlog_->empty());
+  if (mplsConfig_->mplsRouting() && early) return;
   cleanupTimerTask_.stopTimerTask();
+  limitTask_.stopTimerTask();
   TRACE_DECISION("Initiating cleanup");
   cleanup_->cleanRoutesIs(true);
   cleanup_->cleanViaSetsIs(true);

@@ -1,29 +1,32 @@
 #pragma once
 #include "MplsAgent/state/LfibSplit.h"
 #include "platform/mpls/config/Config.h"
-#include "platform/zok/TaskScheduler.h"
+#include "platform/zok/Backlog.h"
 
 namespace MplsAgent {
 using Lumo::Ptr;
 
-// Lets the outputs be cleaned up when all label sources have had the time to fill them again, and no work is waiting,
-// or at once when the device doesn't route by labels.
+// Lets the outputs be cleaned up when all label sources have had the time to fill them again, or at once when the
+// device doesn't route by labels.
+//
+// It may take longer to make a million routes again, and those still to come must not be taken for left over. So it
+// also waits for the agent's backlog to be empty; but only so long, for until then no withdrawal reaches the hardware.
 class LfibSplitCleanupSm final : public Kiv::StateMachine {
  public:
   static constexpr Kiv::Seconds cleanupTimerDelay = 5;
-  static constexpr Kiv::Seconds busyDelay = 0.1;  // before it looks again whether work is waiting
+  static constexpr Kiv::Seconds longestDelay = 60;
 
-  LfibSplitCleanupSm(Ptr<const Mpls::Config> mplsConfig, Ptr<LfibSplitCleanup> cleanup,
-                     Ptr<Zok::TaskScheduler> scheduler);
+  LfibSplitCleanupSm(Ptr<const Mpls::Config> mplsConfig, Ptr<const Zok::Backlog> backlog, Ptr<LfibSplitCleanup> cleanup,
+                     const Ptr<Zok::TaskScheduler>& scheduler);
 
  private:
   void handleInitialized() override;
-  void handleCleanupTimerTask();
   void processLfibSplitCleanup();
 
   const Ptr<const Mpls::Config> mplsConfig_;
+  const Ptr<const Zok::Backlog> backlog_;
   const Ptr<LfibSplitCleanup> cleanup_;
-  Zok::TimerTask cleanupTimerTask_;
+  Zok::TimerTask cleanupTimerTask_, limitTask_;
 };
 
 }  // namespace MplsAgent

@@ -5,10 +5,12 @@ namespace MplsAgent {
 template <class Children, class Splits, class Output>
 LfibSplitMembershipSm<Children, Splits, Output>::LfibSplitMembershipSm(Ptr<const Children> children,
                                                                        Ptr<const Splits> splits, Ptr<Output> output,
-                                                                       Ptr<Zok::TaskScheduler> scheduler)
+                                                                       Ptr<Zok::TaskScheduler> scheduler,
+                                                                       Ptr<Holds> holds)
     : children_(std::move(children)),
       splits_(std::move(splits)),
       output_(std::move(output)),
+      holds_(std::move(holds)),
       largeFamilies_(this, std::move(scheduler), traceModule.name()) {
   watch<typename Children::linkAttr>(children_, [this](const auto& link) { handleChild(link.key, link.value); });
   watch<typename Splits::keyAttr>(splits_, [this](const auto& pair) { handleLfibSplit(pair.key(), pair.lfibSplit); });
@@ -27,17 +29,25 @@ template <class Children, class Splits, class Output>
 void LfibSplitMembershipSm<Children, Splits, Output>::handleChild(const Parent& parent, const Child& child) {
   TRACE_HANDLER(parent, child);
   for (LfibSplitType split : lfibSplitTypes)
-    if (splits_->keyHas({parent, split}) || output_->linkHas({child, split}, parent)) processLink(parent, child, split);
+    if (splits_->keyHas({parent, split})) processLink(parent, child, split);
+  for (LfibSplitType split : lfibSplitTypes)
+    if (output_->linkHas({child, split}, parent) && !splits_->keyHas({parent, split}))
+      processLink(parent, child, split);
 }
 
 template <class Children, class Splits, class Output>
 void LfibSplitMembershipSm<Children, Splits, Output>::handleLfibSplit(const Parent& parent, LfibSplitType split) {
   TRACE_HANDLER(parent, split);
   const auto children = children_->values(parent);
-  if (children.size() > kAtOnce)
-    largeFamilies_.add(children, [=, this](const Child& child) { processLink(parent, child, split); });
-  else
-    for (const Child& child : children) processLink(parent, child, split);
+  const auto move = [parent, this](const Child& child) { handleChild(parent, child); };
+  if (children.size() <= kAtOnce) {
+    for (const Child& child : children) move(child);
+    return;
+  }
+  if (holds_) holds_->linkIs({}, parent);
+  largeFamilies_.add(children, move, [this] {
+    if (holds_ && largeFamilies_.empty()) holds_->keyDel({});
+  });
 }
 
 // Derives one link again from the inputs as they stand.
@@ -58,10 +68,14 @@ template <>
 Trace::Module RouteKeyLfibSplitSm::traceModule("RouteKeyLfibSplitSm", Trace::HandlerName::brief);
 template <>
 Trace::Module ViaKeyLfibSplitSm::traceModule("ViaKeyLfibSplitSm", Trace::HandlerName::brief);
+template <>
+Trace::Module Dot1qVlanKeyLfibSplitSm::traceModule("Dot1qVlanKeyLfibSplitSm", Trace::HandlerName::brief);
 
 template class LfibSplitMembershipSm<LfibViaSetKeyRouteKeyInfoColl, LfibViaSetKeyLfibSplitInfoColl,
                                      LfibRouteKeyLfibSplitInfoColl>;
 template class LfibSplitMembershipSm<LfibViaSetKeyViaKeyInfoColl, LfibViaSetKeyLfibSplitInfoColl,
                                      LfibViaKeyLfibSplitInfoColl>;
+template class LfibSplitMembershipSm<LfibViaKeyDot1qVlanKeyInfoColl, LfibViaKeyLfibSplitInfoColl,
+                                     LfibDot1qVlanKeyLfibSplitInfoColl>;
 
 }  // namespace MplsAgent

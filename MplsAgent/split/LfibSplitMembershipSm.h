@@ -1,24 +1,28 @@
 #pragma once
-#include "MplsAgent/state/LfibSplit.h"
+#include "MplsAgent/split/MbbHolds.h"
 #include "platform/trace/Trace.h"
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
 using Lumo::Ptr;
 
-// Gives children the splits of their parents: the routes and the vias of a via set those of the via set.
+// Gives children the splits of their parents: the routes and the vias of a via set those of the via set, a mapping of
+// VLAN tags those of its vias.
 //
-// A parent stands in the output under {child, split} exactly while it has the child and is in the split.
+// A parent stands in the output under {child, split} exactly while it has the child and is in the split. A child
+// moves in one step: it has its new split before it loses the old one.
 template <class Children, class Splits, class Output>
 class LfibSplitMembershipSm final : public Kiv::StateMachine {
  public:
-  LfibSplitMembershipSm(Ptr<const Children> children, Ptr<const Splits> splits, Ptr<Output> output,
-                        Ptr<Zok::TaskScheduler> scheduler);
-
- private:
   using Parent = typename Children::Key;
   using Child = typename Children::Value;
+  using Holds = MbbHolds<Child, Parent>;
 
+  // With `holds`, a parent whose children follow in slices is held, in the name of no child, until they have.
+  LfibSplitMembershipSm(Ptr<const Children> children, Ptr<const Splits> splits, Ptr<Output> output,
+                        Ptr<Zok::TaskScheduler> scheduler, Ptr<Holds> holds = nullptr);
+
+ private:
   // Of a larger family the children are looked at in slices: a million routes may share a via set.
   static constexpr uint32_t kAtOnce = 1000;
 
@@ -31,6 +35,7 @@ class LfibSplitMembershipSm final : public Kiv::StateMachine {
   const Ptr<const Children> children_;
   const Ptr<const Splits> splits_;
   const Ptr<Output> output_;
+  const Ptr<Holds> holds_;
   Zok::WalkQueue largeFamilies_;
 };
 
@@ -38,5 +43,7 @@ using RouteKeyLfibSplitSm =
     LfibSplitMembershipSm<LfibViaSetKeyRouteKeyInfoColl, LfibViaSetKeyLfibSplitInfoColl, LfibRouteKeyLfibSplitInfoColl>;
 using ViaKeyLfibSplitSm =
     LfibSplitMembershipSm<LfibViaSetKeyViaKeyInfoColl, LfibViaSetKeyLfibSplitInfoColl, LfibViaKeyLfibSplitInfoColl>;
+using Dot1qVlanKeyLfibSplitSm = LfibSplitMembershipSm<LfibViaKeyDot1qVlanKeyInfoColl, LfibViaKeyLfibSplitInfoColl,
+                                                      LfibDot1qVlanKeyLfibSplitInfoColl>;
 
 }  // namespace MplsAgent

@@ -1,8 +1,12 @@
 #include "MplsAgent/split/LfibSplitSmManager.h"
 
 #include "MplsAgent/split/LfibSplitCleanupSm.h"
+#include "MplsAgent/split/LfibSplitDot1qVlanSm.h"
+#include "MplsAgent/split/LfibSplitMbbSm.h"
 #include "MplsAgent/split/LfibSplitMembershipSm.h"
 #include "MplsAgent/split/LfibSplitWriterSm.h"
+#include "MplsAgent/split/RouteKeyLfibSplitDecapProgrammedSm.h"
+#include "MplsAgent/split/RouteKeyLfibSplitMbbSm.h"
 #include "MplsAgent/split/ViaSetKeyLfibSplitSm.h"
 #include "MplsAgent/split/ViaSetKeyRouteKeySm.h"
 #include "MplsAgent/split/ViaSetKeyViaKeySm.h"
@@ -13,22 +17,46 @@ TRACE_MODULE("LfibSplitSmManager", Trace::HandlerName::brief);
 
 void LfibSplitSmManager::handleInitialized() {
   TRACE_HANDLER();
+  const auto& [lfib, mplsConfig, transitLfibHwStatus, decapLfibHwStatus, backlog] = inputs_;
+  const auto& output = status_->lfibOutput();
+  const auto& viaSetRoutes = status_->lfibViaSetKeyRouteKeyInfoColl();
+  const auto& viaSetVias = status_->lfibViaSetKeyViaKeyInfoColl();
+  const auto& decapVias = status_->lfibRouteKeyMcastViaSetKeyDecapViaKeyMap();
   const auto viaSetSplits = Lumo::make<LfibViaSetKeyLfibSplitInfoColl>("lvsklsic");
-  const auto& viaSetRoutes = status_->lfibViaSetKeyRouteKeyInfoColl;
-  const auto& viaSetVias = status_->lfibViaSetKeyViaKeyInfoColl;
   const auto routeSplits = Lumo::make<LfibRouteKeyLfibSplitInfoColl>("lrklsic");
   const auto viaSplits = Lumo::make<LfibViaKeyLfibSplitInfoColl>("lvklsic");
+  const auto viaDot1qVlans = Lumo::make<LfibViaKeyDot1qVlanKeyInfoColl>("lvkdvkic");
+  const auto dot1qVlanSplits = Lumo::make<LfibDot1qVlanKeyLfibSplitInfoColl>("ldvklsic");
   const auto cleanup = Lumo::make<LfibSplitCleanup>("lsc");
+  const auto programmed = Lumo::make<RouteSplits>("lrklsipc");
+  const auto heldRoutes = Lumo::make<RouteSplits>("lrklsimc");
+  const auto viaSetHolds = Lumo::make<ViaSetHolds>("lvskrkimc");
+  const auto viaHolds = Lumo::make<ViaHolds>("");
+  const auto dot1qVlanHolds = Lumo::make<Dot1qVlanHolds>("ldvkvkimc");
 
-  machines_.run<ViaSetKeyLfibSplitSm>(lfib_, mplsConfig_, viaSetSplits, scheduler_);
-  machines_.run<LfibSplitViaSetSm>(lfib_, viaSetSplits, cleanup, output_, scheduler_);
-  machines_.run<ViaSetKeyRouteKeySm>(lfib_, viaSetRoutes);
-  machines_.run<RouteKeyLfibSplitSm>(viaSetRoutes, viaSetSplits, routeSplits, scheduler_);
-  machines_.run<LfibSplitRouteSm>(lfib_, routeSplits, cleanup, output_, scheduler_);
-  machines_.run<ViaSetKeyViaKeySm>(lfib_, viaSetVias);
+  machines_.run<ViaSetKeyLfibSplitSm>(lfib, mplsConfig, viaSetSplits, scheduler_);
+  machines_.run<LfibSplitViaSetSm>(lfib, viaSetSplits, cleanup, viaSetHolds->reverse(), output, scheduler_);
+
+  machines_.run<ViaSetKeyRouteKeySm>(lfib, viaSetRoutes);
+  machines_.run<RouteKeyLfibSplitSm>(viaSetRoutes, viaSetSplits, routeSplits, scheduler_, viaSetHolds);
+  machines_.run<LfibSplitRouteSm>(lfib, routeSplits, cleanup, heldRoutes, output, scheduler_);
+
+  machines_.run<ViaSetKeyViaKeySm>(lfib, viaSetVias);
   machines_.run<ViaKeyLfibSplitSm>(viaSetVias, viaSetSplits, viaSplits, scheduler_);
-  machines_.run<LfibSplitViaSm>(lfib_, viaSplits, cleanup, output_, scheduler_);
-  machines_.run<LfibSplitCleanupSm>(mplsConfig_, cleanup, scheduler_);
+  machines_.run<LfibSplitViaSm>(lfib, viaSplits, cleanup, viaHolds->reverse(), output, scheduler_);
+
+  machines_.run<ViaKeyDot1qVlanKeySm>(lfib, viaDot1qVlans);
+  machines_.run<Dot1qVlanKeyLfibSplitSm>(viaDot1qVlans, viaSplits, dot1qVlanSplits, scheduler_);
+  machines_.run<LfibSplitDot1qVlanSm>(lfib, dot1qVlanSplits, cleanup, dot1qVlanHolds->reverse(), output, scheduler_);
+
+  machines_.run<LfibSplitCleanupSm>(mplsConfig, backlog, cleanup, scheduler_);
+
+  machines_.run<RouteKeyLfibSplitDecapProgrammedSm>(transitLfibHwStatus, decapLfibHwStatus, decapVias, lfib,
+                                                    programmed);
+  machines_.run<RouteKeyLfibSplitMbbSm>(programmed, routeSplits, decapVias, lfib, heldRoutes);
+  machines_.run<ViaSetKeyRouteKeyMbbSm>(heldRoutes, output, viaSetHolds);
+  machines_.run<ViaKeyViaSetKeyMbbSm>(viaSetHolds->reverse(), output, viaHolds);
+  machines_.run<Dot1qVlanKeyViaKeyMbbSm>(viaHolds->reverse(), output, dot1qVlanHolds);
 }
 
 }  // namespace MplsAgent

@@ -2,46 +2,50 @@
 #include "MplsAgent/state/Status.h"
 #include "platform/kiv/Machines.h"
 #include "platform/mpls/config/Config.h"
-#include "platform/zok/TaskScheduler.h"
+#include "platform/zok/Backlog.h"
 
 // From the merged LFIB to the outputs, from which the hardware is programmed.
 //
 // There are four, and each takes another kind of label routes; a split is what goes to one of them. The vias of a via
-// set decide on its split. Its routes and its vias go the same way:
+// set decide on its split. Its routes, its vias and their mappings of VLAN tags (dot1q entries) go the same way:
 //
 //   merged LFIB ─► via set ─► its split ─┬────────────────────────► via-set writer ─┐
-//              ├─► via set ─► its routes ─┼─► route ─► its splits ─► route writer ───┼─► outputs
-//              └─► via set ─► its vias ───┴─► via ───► its splits ─► via writer ─────┘
+//              ├─► via set ─► its routes ─┼─► route ─► its splits ─► route writer ───┤
+//              ├─► via set ─► its vias ───┴─► via ───► its splits ─► via writer ─────┼─► outputs
+//              └─► via ─────► its dot1q entry ───────► its splits ─► dot1q writer ───┘
 //
 // All records follow the merged LFIB within the notice of its change, but for what concerns many entries at once: the
 // split of a via set with many routes, or MPLS routing for the whole device. That is done in slices of the event loop.
 // The writers work through queues, in slices too. So a route may be in an output before its via set, and an output is
-// only right when the loop is idle.
+// only right when they are through.
 //
-// A writer copies an entry whenever the merged LFIB or the splits of the entry change. It takes one away only after the
-// cleanup has begun, 5 s after the start or, when there is more to do, later: until then what an earlier run of the
-// agent has left must stay.
-
+// A writer copies an entry whenever the merged LFIB or the splits of the entry change. Two things make it wait before
+// it takes one away:
+// - The cleanup has not begun (LfibSplitCleanupSm): until then what an earlier run of the agent has left must stay.
+// - The entry is held. A multicast route moves between decapsulation and transit when its tree gets a first branch to
+//   another router or loses the last, and the receivers here must not notice. So it stays where it was until the
+//   hardware has it where it goes, and with it all that its copies lead to: make-before-break.
 namespace MplsAgent {
 using Lumo::Ptr;
 
 // Holds the machines of the split and the records between them.
 class LfibSplitSmManager final : public Kiv::StateMachine {
  public:
-  LfibSplitSmManager(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Mpls::Config> mplsConfig, LfibOutput output,
-                     Ptr<const Status> status, Ptr<Zok::TaskScheduler> scheduler)
-      : lfib_(std::move(lfib)),
-        mplsConfig_(std::move(mplsConfig)),
-        output_(std::move(output)),
-        status_(std::move(status)),
-        scheduler_(std::move(scheduler)) {}
+  struct Inputs {
+    Ptr<const Mpls::LfibStatus> lfib;  // the merged one
+    Ptr<const Mpls::Config> mplsConfig;
+    Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus, decapLfibHwStatus;
+    Ptr<const Zok::Backlog> backlog;  // of all who fill the merged LFIB
+  };
+
+  // The status has the outputs, and the records that the split shares with the merge of the hardware's status.
+  LfibSplitSmManager(Inputs inputs, Ptr<const Status> status, Ptr<Zok::TaskScheduler> scheduler)
+      : inputs_(std::move(inputs)), status_(std::move(status)), scheduler_(std::move(scheduler)) {}
 
  private:
   void handleInitialized() override;
 
-  const Ptr<const Mpls::LfibStatus> lfib_;
-  const Ptr<const Mpls::Config> mplsConfig_;
-  const LfibOutput output_;
+  const Inputs inputs_;
   const Ptr<const Status> status_;
   const Ptr<Zok::TaskScheduler> scheduler_;
   Kiv::Machines machines_;

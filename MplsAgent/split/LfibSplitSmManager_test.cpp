@@ -16,14 +16,24 @@ using Mpls::LfibViaSet;
 using enum LfibSplitType;
 
 struct Split {
-  Ptr<LfibStatus> lfib = Lumo::make<LfibStatus>();
-  Ptr<Mpls::Config> config = Lumo::make<Mpls::Config>();
-  LfibOutput output{Lumo::make<LfibStatus>(), Lumo::make<LfibStatus>(), Lumo::make<LfibStatus>(),
-                    Lumo::make<LfibStatus>()};
-  Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
-  Ptr<LfibSplitSmManager> manager;
+  Split() { status->lfibOutputIs(output); }
+  void start() {
+    manager = Kiv::machine<LfibSplitSmManager>(
+        LfibSplitSmManager::Inputs{lfib, config, transitStatus, decapStatus, backlog}, status, scheduler);
+  }
 
-  void start() { manager = Kiv::machine<LfibSplitSmManager>(lfib, config, output, Lumo::make<Status>(""), scheduler); }
+  const Ptr<LfibStatus> lfib = Lumo::make<LfibStatus>();
+  const Ptr<Mpls::Config> config = Lumo::make<Mpls::Config>();
+  const Ptr<Mpls::LfibHwStatus> transitStatus = Lumo::make<Mpls::LfibHwStatus>(),
+                                decapStatus = Lumo::make<Mpls::LfibHwStatus>();
+  const Ptr<LfibOutput> output =
+      Lumo::make<LfibOutput>("output", LfibOutput::Lfibs{Lumo::make<LfibStatus>(), Lumo::make<LfibStatus>(),
+                                                         Lumo::make<LfibStatus>(), Lumo::make<LfibStatus>()});
+  const Ptr<Status> status = Lumo::make<Status>("status");
+  const Ptr<Zok::TaskScheduler> loop = Lumo::make<Zok::TaskScheduler>();
+  const Ptr<Zok::Backlog> backlog = Lumo::make<Zok::Backlog>(loop);
+  const Ptr<Zok::TaskScheduler> scheduler = backlog->scheduler();
+  Ptr<LfibSplitSmManager> manager;
 };
 
 std::string text(const auto& value) {
@@ -40,6 +50,14 @@ std::string text(const LfibViaSet& viaSet) {
 
 using Content = std::set<std::string>;
 
+Content tagsOf(const LfibStatus& lfib, Mpls::LfibDot1qTagToVlanKey key) {
+  Content result;
+  if (const auto entry = lfib.dot1qTagToVlanColl(key))
+    for (const auto& [tag, vlan] : entry->dot1qTagToVlanId())
+      result.insert(text(key) + text(tag) + " to " + text(vlan));
+  return result;
+}
+
 Content contentOf(const LfibStatus& lfib) {
   Content result;
   for (const auto& route : lfib.lfibRoute()) result.insert(text(route));
@@ -47,6 +65,7 @@ Content contentOf(const LfibStatus& lfib) {
   LfibStatus::viaTables([&]<class Table>() {
     for (const auto& via : Table::of(lfib)) result.insert(text(via));
   });
+  for (const auto& entry : lfib.dot1qTagToVlanColl()) result.merge(tagsOf(lfib, entry.dot1qTagToVlanKey()));
   return result;
 }
 
@@ -75,7 +94,11 @@ std::map<LfibSplitType, Content> expected(const LfibStatus& lfib) {
     for (const auto& vias : {viaSet.viaKey(), viaSet.backupViaKey()})
       for (const auto& key : vias)
         LfibStatus::viaTable(key.viaType, [&]<class Table>() {
-          if (const auto via = Table::find(lfib, key)) result[*split].insert(text(*via));
+          const auto via = Table::find(lfib, key);
+          if (!via) return;
+          result[*split].insert(text(*via));
+          if constexpr (requires { via->dot1qTagToVlanKey; })
+            result[*split].merge(tagsOf(lfib, via->dot1qTagToVlanKey));
         });
     for (const auto& route : lfib.lfibRoute())
       if (route.viaSetKey == viaSet.key()) result[*split].insert(text(route));
@@ -88,7 +111,7 @@ TEST(LfibSplit, TheOutputsHoldWhatTheMergedLfibHoldsWhateverHappened) {
     Split split;
     split.scheduler->sliceIs(1 + random() % 5);
     for (const auto lfibSplit : lfibSplitTypes)
-      for (int left = 0; left < 10; ++left) Testbed::changeLfib(*split.output.lfib(lfibSplit), random);
+      for (int left = 0; left < 10; ++left) Testbed::changeLfib(*split.output->lfib(lfibSplit), random);
     split.start();
     for (int step = 0; step < 300; ++step) {
       Testbed::changeLfib(*split.lfib, random);
@@ -101,10 +124,10 @@ TEST(LfibSplit, TheOutputsHoldWhatTheMergedLfibHoldsWhateverHappened) {
     split.scheduler->runFor(5);
     auto wanted = expected(*split.lfib);
     for (const auto lfibSplit : lfibSplitTypes)
-      EXPECT_EQ(contentOf(*split.output.lfib(lfibSplit)), wanted[lfibSplit]) << lfibSplit;
+      EXPECT_EQ(contentOf(*split.output->lfib(lfibSplit)), wanted[lfibSplit]) << lfibSplit;
     split.config->mplsRoutingIs(false);
     split.scheduler->runUntilIdle();
-    for (const auto lfibSplit : lfibSplitTypes) EXPECT_EQ(contentOf(*split.output.lfib(lfibSplit)), Content{});
+    for (const auto lfibSplit : lfibSplitTypes) EXPECT_EQ(contentOf(*split.output->lfib(lfibSplit)), Content{});
   });
 }
 
@@ -113,21 +136,114 @@ TEST(LfibSplit, WhatIsLeftOverStaysForFiveSecondsUnlessTheDeviceDoesNotRoute) {
   for (const bool switchedOff : {false, true}) {
     Split split;
     split.config->mplsRoutingIs(true);
-    for (uint32_t label : {1, 2}) split.output.transitLfib->lfibRouteIs({.routeKey = {label}, .metric = 9});
+    for (uint32_t label : {1, 2}) split.output->lfib(transit)->lfibRouteIs({.routeKey = {label}, .metric = 9});
     split.start();
     const Mpls::LfibViaSetKey key{.id = 1, .source = Mpls::LFib::Source::ldp};
     split.lfib->lfibRouteIs({.routeKey = {1}, .viaSetKey = key});
     split.lfib->viaSetIs(LfibViaSet(key));
     split.scheduler->runFor(4.9);
-    EXPECT_EQ(split.output.transitLfib->lfibRoute({1}), split.lfib->lfibRoute({1}));
-    EXPECT_EQ(split.output.transitLfib->lfibRoutes(), 2u);
+    EXPECT_EQ(split.output->lfib(transit)->lfibRoute({1}), split.lfib->lfibRoute({1}));
+    EXPECT_EQ(split.output->lfib(transit)->lfibRoutes(), 2u);
     if (switchedOff)
       split.config->mplsRoutingIs(false);
     else
       split.scheduler->runFor(0.1);
     split.scheduler->runUntilIdle();
-    EXPECT_EQ(split.output.transitLfib->lfibRoutes(), switchedOff ? 0u : 1u);
+    EXPECT_EQ(split.output->lfib(transit)->lfibRoutes(), switchedOff ? 0u : 1u);
   }
+}
+
+TEST(LfibSplit, CleanupWaitsForTheAgentsOwnWorkOnlyAndNotForEver) {
+  for (const bool own : {false, true}) {
+    Split split;
+    split.config->mplsRoutingIs(true);
+    split.output->lfib(transit)->lfibRouteIs({.routeKey = {1}});
+    split.start();
+    Zok::WorkTask busy(nullptr, own ? split.scheduler : split.loop, "busy", [&] { busy.scheduleTask(); });
+    busy.scheduleTask();
+    while (split.output->lfib(transit)->lfibRoutes() && split.loop->currentTime() < 100) {
+      split.loop->currentTimeIs(split.loop->currentTime() + 1);
+      for (int turn = 0; turn < 50; ++turn) split.loop->runNext();
+    }
+    EXPECT_EQ(split.loop->currentTime(), own ? 60 : 5);
+  }
+}
+
+// An mLDP tree with so many labels, whose packets end here, go on to another router, or both.
+struct Tree : Split {
+  static constexpr auto kSource = Mpls::LFib::Source::mldp;
+
+  Tree(Mpls::LfibViaSetType type, uint32_t labels) : key{1, kSource, type} {
+    config->mplsRoutingIs(true);
+    start();
+    lfib->multicastIpLookupViaIs({.viaKey = here});
+    lfib->mplsViaIs({.viaKey = branch});
+    viasAre({here});
+    for (uint32_t label = 1; label <= labels; ++label) lfib->lfibRouteIs({.routeKey = {label}, .viaSetKey = key});
+    scheduler->runFor(5);
+  }
+  void viasAre(std::initializer_list<Mpls::LfibViaKey> vias) {
+    LfibViaSet viaSet(key);
+    for (const auto& via : vias) viaSet.viaKeyIs(viaSet.viaKeys(), via);
+    lfib->viaSetIs(viaSet);
+  }
+  size_t entries(LfibSplitType split) {
+    scheduler->runUntilIdle();
+    return contentOf(*output->lfib(split)).size();
+  }
+
+  const Mpls::LfibViaSetKey key;
+  const Mpls::LfibViaKey here{kSource, Mpls::LfibViaType::multicastIpLookup, 1},
+      branch{kSource, Mpls::LfibViaType::mpls, 2};
+};
+
+TEST(LfibSplit, NoLabelOfALargeViaSetIsInNoOutputWhileItMoves) {
+  for (const auto type : {Mpls::LfibViaSetType::unicast, Mpls::LfibViaSetType::multicast}) {
+    Tree tree(type, 1500);
+    const LfibStatus &from = *tree.output->lfib(decap), &to = *tree.output->lfib(transit);
+    tree.scheduler->sliceIs(99);
+    tree.viasAre({tree.branch});
+    while (tree.scheduler->runNext()) {
+      for (uint32_t label = 1; label <= 1500; ++label)
+        ASSERT_TRUE(from.lfibRouteHas({label}) || to.lfibRouteHas({label}));
+      ASSERT_TRUE(type == Mpls::LfibViaSetType::unicast || from.viaSetHas(tree.key));
+    }
+    EXPECT_EQ(tree.entries(transit), 1502u);
+    EXPECT_EQ(tree.entries(decap), type == Mpls::LfibViaSetType::unicast ? 0u : 1502u);
+  }
+}
+
+TEST(LfibSplit, AMulticastRouteStaysWhereItWasUntilItIsProgrammedWhereItGoes) {
+  Tree tree(Mpls::LfibViaSetType::multicast, 1);
+  const auto& decapVias = tree.status->lfibRouteKeyMcastViaSetKeyDecapViaKeyMap();
+  decapVias->linkIs({1}, {tree.key, tree.here});
+  tree.viasAre({tree.here, tree.branch});
+  tree.transitStatus->unprogrammedRouteIs({{1}});
+  EXPECT_EQ(tree.entries(transit), 4u);
+  EXPECT_EQ(tree.entries(decap), 3u);  // nothing is said of the via
+  tree.transitStatus->mcastViaIs({{tree.key, tree.here}, true});
+  EXPECT_EQ(tree.entries(decap), 0u);
+
+  tree.viasAre({tree.here});
+  tree.lfib->mplsViaDel(tree.branch);
+  EXPECT_EQ(tree.entries(transit), 4u);
+
+  // Decapsulation never reports a route into VLANs, so there is nothing to wait for.
+  const Mpls::LfibViaKey vlans{Tree::kSource, Mpls::LfibViaType::evpnVlanAware, 3};
+  tree.lfib->dot1qTagToVlanCollIs({77})->dot1qTagToVlanIdIs(41, 941);
+  tree.lfib->evpnVlanAwareViaIs({.viaKey = vlans, .dot1qTagToVlanKey = {77}});
+  tree.viasAre({vlans});
+  decapVias->keyDel({1});
+  EXPECT_EQ(tree.entries(transit), 0u);
+  EXPECT_EQ(tree.entries(decap), 4u);
+
+  // Without a via that ends here, the route's own report ends the hold.
+  tree.transitStatus->unprogrammedRouteDel({1});
+  tree.viasAre({tree.branch});
+  tree.lfib->dot1qTagToVlanCollDel({77});
+  EXPECT_EQ(tree.entries(decap), 4u);
+  tree.transitStatus->unprogrammedRouteIs({{1}});
+  EXPECT_EQ(tree.entries(decap), 0u);
 }
 
 }  // namespace

@@ -7,17 +7,19 @@ Trace::Module LfibSplitWriterSm<Kind>::traceModule(Kind::name, Trace::HandlerNam
 
 template <class Kind>
 LfibSplitWriterSm<Kind>::LfibSplitWriterSm(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Splits> splits,
-                                           Ptr<const LfibSplitCleanup> cleanup, LfibOutput output,
-                                           const Ptr<Zok::TaskScheduler>& scheduler)
+                                           Ptr<const LfibSplitCleanup> cleanup, Ptr<const Held> held,
+                                           Ptr<const LfibOutput> output, const Ptr<Zok::TaskScheduler>& scheduler)
     : lfib_(std::move(lfib)),
       splits_(std::move(splits)),
       cleanup_(std::move(cleanup)),
+      held_(std::move(held)),
       output_(std::move(output)),
       work_(this, scheduler, Kind::name, [this](const Pair& pair) { process(pair); }),
       walks_(this, scheduler, Kind::name) {
   Kind::tables([this]<class Table>() { watch<Table>(lfib_, [this](const Key& key) { handleEntry(key); }); });
   watch<typename Splits::keyAttr>(splits_, [this](const Pair& pair) { addWork(pair); });
   watch<typename Kind::cleanAttr>(cleanup_, [this] { handleClean(); });
+  watch<typename Held::keyAttr>(held_, [this](const Key& key) { handleMbb(key); });
 }
 
 template <class Kind>
@@ -36,17 +38,22 @@ void LfibSplitWriterSm<Kind>::handleEntry(const Key& key) {
     if (splits_->keyHas({key, split})) addWork({key, split});
 }
 
+template <class Kind>
+void LfibSplitWriterSm<Kind>::handleMbb(const Key& key) {
+  TRACE_HANDLER(key);
+  if (held_->keyHas(key)) return;
+  for (LfibSplitType split : lfibSplitTypes) addWork({key, split});
+}
+
 // Looks again at all that the outputs hold.
 template <class Kind>
 void LfibSplitWriterSm<Kind>::handleClean() {
   TRACE_HANDLER();
   if (!Kind::cleanAttr::get(*cleanup_)) return;
   for (LfibSplitType split : lfibSplitTypes)
-    if (const auto output = output_.lfib(split)) {
-      Kind::tables([&]<class Table>() {
-        walks_.add(Table::of(*output), [this, split](const auto& entry) { process({entry.key(), split}); });
-      });
-    }
+    Kind::tables([&]<class Table>() {
+      walks_.add(Table::of(*output_->lfib(split)), [this, split](const auto& entry) { process({entry.key(), split}); });
+    });
 }
 
 template <class Kind>
@@ -58,8 +65,7 @@ void LfibSplitWriterSm<Kind>::addWork(const Pair& pair) {
 template <class Kind>
 void LfibSplitWriterSm<Kind>::process(const Pair& pair) {
   TRACE_HANDLER(pair.key(), pair.lfibSplit);
-  const auto output = output_.lfib(pair.lfibSplit);
-  if (!output) return;
+  const auto& output = output_->lfib(pair.lfibSplit);
   const bool known = Kind::table(pair.key(), [&]<class Table>() {
     const auto* entry = splits_->keyHas(pair) ? Table::read(*lfib_, pair.key()) : nullptr;
     if (entry && !Kind::isEmpty(*entry)) {
@@ -67,6 +73,8 @@ void LfibSplitWriterSm<Kind>::process(const Pair& pair) {
       Table::is(*output, *entry);
     } else if (!Kind::cleanAttr::get(*cleanup_)) {
       TRACE_DECISION("Cleanup disabled");
+    } else if (held_->keyHas(pair.key())) {
+      TRACE_DECISION("Deletion blocked by MBB");
     } else {
       TRACE_DECISION("Delete");
       Table::del(*output, pair.key());

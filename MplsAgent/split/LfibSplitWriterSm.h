@@ -1,5 +1,5 @@
 #pragma once
-#include "MplsAgent/state/LfibSplit.h"
+#include "MplsAgent/split/MbbHolds.h"
 #include "platform/trace/Trace.h"
 #include "platform/zok/ReviewQueue.h"
 #include "platform/zok/WalkQueue.h"
@@ -9,21 +9,23 @@ using Lumo::Ptr;
 
 // Copies entries of one kind, unchanged, from the merged LFIB to the outputs of their splits.
 //
-// An output loses an entry that no longer belongs there as soon as it may be cleaned up. Until then it stays: an
-// earlier run may have left it, and the hardware still forwards by it.
+// An output loses an entry that no longer belongs there as soon as it may be cleaned up and is not held. Until then
+// it stays: the hardware may still forward by it.
 template <class Kind>
 class LfibSplitWriterSm final : public Kiv::StateMachine {
  public:
   using Key = typename Kind::Key;
   using Splits = typename Kind::Splits;
+  using Held = typename Kind::Held;
   using Pair = typename Splits::keyAttr::Key;
 
   LfibSplitWriterSm(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Splits> splits, Ptr<const LfibSplitCleanup> cleanup,
-                    LfibOutput output, const Ptr<Zok::TaskScheduler>& scheduler);
+                    Ptr<const Held> held, Ptr<const LfibOutput> output, const Ptr<Zok::TaskScheduler>& scheduler);
 
  private:
   void handleInitialized() override;
   void handleEntry(const Key& key);
+  void handleMbb(const Key& key);
   void handleClean();
   void addWork(const Pair& pair);
   void process(const Pair& pair);
@@ -32,18 +34,20 @@ class LfibSplitWriterSm final : public Kiv::StateMachine {
   const Ptr<const Mpls::LfibStatus> lfib_;
   const Ptr<const Splits> splits_;
   const Ptr<const LfibSplitCleanup> cleanup_;
-  const LfibOutput output_;
+  const Ptr<const Held> held_;
+  const Ptr<const LfibOutput> output_;
   Zok::ReviewQueue<Pair> work_;
   Zok::WalkQueue walks_;
 };
 
-// What the writer must know of a kind of entries: where they lie in an LFIB, which record has their splits, which flag
-// says that they may be cleaned up, and which entries count as absent.
+// What the writer must know of a kind of entries: where they lie in an LFIB, which records have their splits and holds,
+// which flag says that they may be cleaned up, and which entries count as absent.
 
 struct LfibSplitRoutes {
   static constexpr char name[] = "LfibSplitRouteSm";
   using Key = Mpls::RouteKey;
   using Splits = LfibRouteKeyLfibSplitInfoColl;
+  using Held = RouteSplits;
   using cleanAttr = LfibSplitCleanup::cleanRoutesAttr;
   static void tables(auto f) { f.template operator()<Mpls::LfibStatus::lfibRouteAttr>(); }
   static bool table(const Key&, auto f) { return tables(f), true; }
@@ -54,6 +58,7 @@ struct LfibSplitViaSets {
   static constexpr char name[] = "LfibSplitViaSetSm";
   using Key = Mpls::LfibViaSetKey;
   using Splits = LfibViaSetKeyLfibSplitInfoColl;
+  using Held = ViaSetHolds::Reverse;
   using cleanAttr = LfibSplitCleanup::cleanViaSetsAttr;
   static void tables(auto f) { f.template operator()<Mpls::LfibStatus::viaSetAttr>(); }
   static bool table(const Key&, auto f) { return tables(f), true; }
@@ -64,6 +69,7 @@ struct LfibSplitVias {
   static constexpr char name[] = "LfibSplitViaSm";
   using Key = Mpls::LfibViaKey;
   using Splits = LfibViaKeyLfibSplitInfoColl;
+  using Held = ViaHolds::Reverse;
   using cleanAttr = LfibSplitCleanup::cleanViasAttr;
   static void tables(auto f) { Mpls::LfibStatus::viaTables(f); }
   static bool table(const Key& key, auto f) { return Mpls::LfibStatus::viaTable(key.viaType, f); }

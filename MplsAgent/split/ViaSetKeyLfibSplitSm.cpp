@@ -62,8 +62,8 @@ ViaSetKeyLfibSplitSm::ViaSetKeyLfibSplitSm(Ptr<const Mpls::LfibStatus> lfib, Ptr
 
 void ViaSetKeyLfibSplitSm::handleMplsRouting() {
   TRACE_HANDLER();
-  viaSets_.add(output_->viaSetKey(), [this](const Mpls::LfibViaSetKey& key) { handleViaSet(key); });
-  viaSets_.add(lfib_->viaSet(), [this](const Mpls::LfibViaSet& viaSet) { handleViaSet(viaSet.key()); });
+  viaSets_.addOnce(output_->viaSetKey(), [this](const Mpls::LfibViaSetKey& key) { handleViaSet(key); });
+  viaSets_.addOnce(lfib_->viaSet(), [this](const Mpls::LfibViaSet& viaSet) { handleViaSet(viaSet.key()); });
 }
 
 void ViaSetKeyLfibSplitSm::handleViaSet(const Mpls::LfibViaSetKey& key) {

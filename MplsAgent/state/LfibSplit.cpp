@@ -17,20 +17,4 @@ void LfibViaSetKeyLfibSplitInfoColl::lfibSplitIs(const Mpls::LfibViaSetKey& viaS
   if (now.lfibSplit != unknownLfib) publish(keyAttr::id(), &now, nullptr);
 }
 
-Kiv::Ptr<Mpls::LfibStatus> LfibOutput::lfib(LfibSplitType split) const {
-  switch (split) {
-    case decap:
-      return decapLfib;
-    case transit:
-      return transitLfib;
-    case pseudowire:
-      return pseudowireLfib;
-    case evpnEthernetSegmentFilter:
-      return evpnEthernetSegmentFilterLfib;
-    case unknownLfib:
-      break;
-  }
-  return nullptr;
-}
-
 }  // namespace MplsAgent

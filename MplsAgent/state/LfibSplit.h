@@ -42,9 +42,17 @@ struct ViaKeyLfibSplitPair {
   size_t hash() const { return viaKey.hash(); }
 };
 
-// The routes that lead to each via set, and the vias of each.
+struct Dot1qVlanKeyLfibSplitPair {
+  Mpls::LfibDot1qTagToVlanKey dot1qVlanKey;
+  LfibSplitType lfibSplit = LfibSplitType::unknownLfib;
+  KIV_FIELDS(MplsAgent::Dot1qVlanKeyLfibSplitPair, dot1qVlanKey, lfibSplit)
+  const Mpls::LfibDot1qTagToVlanKey& key() const { return dot1qVlanKey; }
+};
+
+// The routes that lead to each via set, the vias of each, and the mapping of VLAN tags that a via names.
 using LfibViaSetKeyRouteKeyInfoColl = Kiv::Relation<Mpls::LfibViaSetKey, Mpls::RouteKey>;
 using LfibViaSetKeyViaKeyInfoColl = Kiv::Relation<Mpls::LfibViaSetKey, Mpls::LfibViaKey>;
+using LfibViaKeyDot1qVlanKeyInfoColl = Kiv::Relation<Mpls::LfibViaKey, Mpls::LfibDot1qTagToVlanKey>;
 
 // The one split of each via set.
 class LfibViaSetKeyLfibSplitInfoColl final : public Kiv::Entity {
@@ -76,6 +84,8 @@ class LfibViaSetKeyLfibSplitInfoColl final : public Kiv::Entity {
 // The splits of each route and of each via, with the via sets that put it there.
 using LfibRouteKeyLfibSplitInfoColl = Kiv::Relation<RouteKeyLfibSplitPair, Mpls::LfibViaSetKey>;
 using LfibViaKeyLfibSplitInfoColl = Kiv::Relation<ViaKeyLfibSplitPair, Mpls::LfibViaSetKey>;
+// Those of each mapping of VLAN tags, with the vias that put it there.
+using LfibDot1qVlanKeyLfibSplitInfoColl = Kiv::Relation<Dot1qVlanKeyLfibSplitPair, Mpls::LfibViaKey>;
 
 // Whether what an earlier run of the agent has left in the outputs may go, for each kind of entry. It never ends.
 class LfibSplitCleanup final : public Kiv::Entity {
@@ -90,11 +100,20 @@ class LfibSplitCleanup final : public Kiv::Entity {
 };
 
 // The LFIB of each split, from which the hardware is programmed.
-struct LfibOutput {
-  Kiv::Ptr<Mpls::LfibStatus> decapLfib, transitLfib, pseudowireLfib, evpnEthernetSegmentFilterLfib;
+class LfibOutput final : public Kiv::Entity {
+ public:
+  // In the order of lfibSplitTypes.
+  using Lfibs = std::array<Kiv::Ptr<Mpls::LfibStatus>, std::size(lfibSplitTypes)>;
 
-  // Null when the split has none.
-  Kiv::Ptr<Mpls::LfibStatus> lfib(LfibSplitType split) const;
+  LfibOutput(std::string name, Lfibs lfibs) : lfibs_(std::move(lfibs)), name_(std::move(name)) {}
+
+  // Of one of lfibSplitTypes.
+  const Kiv::Ptr<Mpls::LfibStatus>& lfib(LfibSplitType split) const { return lfibs_[static_cast<size_t>(split) - 1]; }
+
+ private:
+  const Lfibs lfibs_;
+
+  KIV_KEY(std::string, name)
 };
 
 }  // namespace MplsAgent

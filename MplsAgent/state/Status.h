@@ -6,8 +6,8 @@
 
 namespace MplsAgent {
 
-// What the agent holds from its creation to its end, and the folders share: the label sources that are switched on, and
-// where their LFIBs meet. It is never mounted.
+// What the agent holds from its creation to its end, and the folders share: the label sources that are switched on,
+// where their LFIBs meet, and where the result goes. It is never mounted.
 class Status final : public Kiv::Entity {
  public:
   explicit Status(std::string name) : name_(std::move(name)) {}
@@ -15,21 +15,23 @@ class Status final : public Kiv::Entity {
   KIV_KEY(std::string, name)
   // An entry is there exactly while its label source is on. The root alone adds and removes them.
   KIV_ENTRIES(LfibInstance, lfibColl)
+  // From the time that the outputs are mounted.
+  KIV_VALUE(Kiv::Ptr<const LfibOutput>, lfibOutput)
 
  public:
   const Kiv::Ptr<LfibMemtabInput>& lfibMemtabInput() const { return lfibMemtabInput_; }
-
-  // What leads to what in the merged LFIB. The split keeps the first two, the merge of the hardware's status the third;
-  // each reads the other's.
-  const Kiv::Ptr<LfibViaSetKeyRouteKeyInfoColl> lfibViaSetKeyRouteKeyInfoColl =
-      Lumo::make<LfibViaSetKeyRouteKeyInfoColl>("lvskrkic");
-  const Kiv::Ptr<LfibViaSetKeyViaKeyInfoColl> lfibViaSetKeyViaKeyInfoColl =
-      Lumo::make<LfibViaSetKeyViaKeyInfoColl>("lvskvkic");
-  const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> lfibRouteKeyMcastViaSetKeyDecapViaKeyMap =
-      Lumo::make<LfibRouteKeyViaSetKeyViaKeyMap>();
+  // What leads to what in the merged LFIB. The split keeps the first two, the merge of the hardware's status the third.
+  const Kiv::Ptr<LfibViaSetKeyRouteKeyInfoColl>& lfibViaSetKeyRouteKeyInfoColl() const { return viaSetRoutes_; }
+  const Kiv::Ptr<LfibViaSetKeyViaKeyInfoColl>& lfibViaSetKeyViaKeyInfoColl() const { return viaSetVias_; }
+  const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap>& lfibRouteKeyMcastViaSetKeyDecapViaKeyMap() const {
+    return decapVias_;
+  }
 
  private:
   const Kiv::Ptr<LfibMemtabInput> lfibMemtabInput_ = Lumo::make<LfibMemtabInput>("lfibMemtabInput");
+  const Kiv::Ptr<LfibViaSetKeyRouteKeyInfoColl> viaSetRoutes_ = Lumo::make<LfibViaSetKeyRouteKeyInfoColl>("lvskrkic");
+  const Kiv::Ptr<LfibViaSetKeyViaKeyInfoColl> viaSetVias_ = Lumo::make<LfibViaSetKeyViaKeyInfoColl>("lvskvkic");
+  const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> decapVias_ = Lumo::make<LfibRouteKeyViaSetKeyViaKeyMap>();
 };
 
 }  // namespace MplsAgent

@@ -7,6 +7,10 @@ namespace Memtab::Fib {
 // The FEC mode says in which tables the FIB publishes its adjacencies. An agent mounts those of the mode that it finds
 // at its start, and stays with them.
 class FecModeStatus final : public Kiv::Entity {
+ public:
+  explicit FecModeStatus(std::string name) : name_(std::move(name)) {}
+
+  KIV_KEY(std::string, name)
   KIV_VALUE(L3::FecMode, fecMode)
 };
 

@@ -9,7 +9,7 @@ using L3::FecMode;
 
 TEST(FecModeSm, FollowsTheConfigurationAndAsksForARestartWhileTheModeIsAnother) {
   const auto config = Lumo::make<L3::Config>();
-  const auto status = Lumo::make<Memtab::Fib::FecModeStatus>();
+  const auto status = Lumo::make<Memtab::Fib::FecModeStatus>("fms");
   config->fecModeIs(FecMode::unified);
   const auto follower = Kiv::machine<Ira::FecModeSm>(config, status);
   const auto restart = Kiv::machine<Ira::FecModeRestartSm>(status);
@@ -24,7 +24,7 @@ TEST(FecModeSm, FollowsTheConfigurationAndAsksForARestartWhileTheModeIsAnother) 
   config->fecModeIs(FecMode::unified);
   EXPECT_EQ(lines.take(), std::vector<std::string>{});
 
-  const auto unconfigured = Lumo::make<Memtab::Fib::FecModeStatus>();
+  const auto unconfigured = Lumo::make<Memtab::Fib::FecModeStatus>("fms");
   Kiv::machine<Ira::FecModeSm>(nullptr, unconfigured);
   EXPECT_EQ(unconfigured->fecMode(), FecMode::separate);
 }

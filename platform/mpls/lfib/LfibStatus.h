@@ -26,6 +26,10 @@ class LfibDot1qTagToVlan final : public Kiv::Entity {
 };
 
 class LfibStatus final : public Kiv::Entity {
+ public:
+  explicit LfibStatus(std::string name = "") : name_(std::move(name)) {}
+
+  KIV_KEY(std::string, name)
   KIV_TABLE(LfibRoute, lfibRoute)
   KIV_TABLE(LfibViaSet, viaSet)
   KIV_TABLE(LfibMplsVia, mplsVia)

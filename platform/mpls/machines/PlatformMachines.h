@@ -1,0 +1,36 @@
+#pragma once
+#include <tuple>
+
+#include "platform/kiv/Dir.h"
+#include "platform/kiv/EntityManager.h"
+#include "platform/mpls/config/Config.h"
+#include "platform/mpls/lfib/LfibStatus.h"
+#include "platform/mpls/status/Status.h"
+#include "platform/zok/TaskScheduler.h"
+
+// Machines that belong to the platform, and that the MPLS agent only gives their inputs and a place to live. Nothing in
+// the agent reads what they make, and on this platform they make nothing: no label ranges or blocks are handed out, and
+// an LFIB needs no help to be shared. An absent input is accepted.
+namespace Mpls {
+using Lumo::Ptr;
+
+template <class... Inputs>
+class PlatformSm : public Kiv::StateMachine {
+ public:
+  explicit PlatformSm(Ptr<Inputs>... inputs) : inputs_(std::move(inputs)...) {}
+
+ private:
+  void handleInitialized() override {}
+
+  const std::tuple<Ptr<Inputs>...> inputs_;
+};
+
+using LabelRangeResolver = PlatformSm<const Config, Status>;
+// The directory holds the requests for labels.
+using LabelManagerSm =
+    PlatformSm<Zok::TaskScheduler, Kiv::EntityManager, const Kiv::Dir, const Config, Api::LabelManagerStatus>;
+// On an LFIB that another agent writes, and on one that others read.
+using LfibStatusConsumerSm = PlatformSm<const LfibStatus>;
+using LfibStatusProducerSm = PlatformSm<LfibStatus>;
+
+}  // namespace Mpls
