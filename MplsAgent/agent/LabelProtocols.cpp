@@ -1,5 +1,6 @@
 #include "MplsAgent/agent/LabelProtocols.h"
 
+#include "MplsAgent/sources/BgpMplsLibSmManager.h"
 #include "MplsAgent/sources/LdpMplsLibSmManager.h"
 #include "platform/trace/Trace.h"
 
@@ -33,11 +34,15 @@ void LabelProtocols::lfibGenSmSetup(const ProtocolStatus& status) {
     TRACE_DECISION("Set up BGP Link State LIB SM");
     bgpLs->tables.prefixViaSetIndexInfo = ctx_->bgpLsPrefixViaSetIndexInfo;
     bgpLs->tables.l3ViaSetInfo = ctx_->bgpLsL3ViaSetInfo;
+    bgpLs->machines.run<BgpLsMplsLibSmManager>(ctx_->bgpLsCommonLibLabelBindingTable, bgpLs->tables.bindings.local,
+                                               bgpLs->tables.bindings.peers, ctx_->scheduler);
   }
   if (Import* bgpLu = update(LabelProtocol::bgpLu, status)) {
     TRACE_DECISION("Set up BGP LU LIB SM");
     bgpLu->tables.prefixViaSetIndexInfo = ctx_->bgpLuPrefixViaSetIndexInfo;
     bgpLu->tables.l3ViaSetInfo = ctx_->bgpLuL3ViaSetInfo;
+    bgpLu->machines.run<BgpLuMplsLibSmManager>(bgpLu->tables.bindings, ctx_->bgpLuCommonLibLabelBindingTable,
+                                               ctx_->bgpLuPeerCommonLibLabelBindingTable, ctx_->scheduler);
   }
 }
 

@@ -5,10 +5,12 @@
 #include "MplsAgent/fec/FecConfigSm.h"
 #include "MplsAgent/fec/FecForwardingInfoSm.h"
 #include "MplsAgent/fec/FibFecIdInfoSm.h"
+#include "MplsAgent/lfibgen/BgpLuLfibWriter.h"
 #include "MplsAgent/lfibgen/LfibGenFecIdInfoSm.h"
 #include "MplsAgent/lfibgen/SrLfibWriter.h"
 #include "MplsAgent/sources/LdpLfibGenConfigSm.h"
 #include "MplsAgent/sources/LdpLfibNexthopSmManager.h"
+#include "MplsAgent/sources/LfibL3ViaSetInfoSm.h"
 #include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
 
@@ -23,7 +25,7 @@ using NextHops = LfibGenTraits::NextHops;
 struct BundleSetup {
   void configure() const;
   void runNextHops() const;
-  void runResolvers(Ptr<Routing::NexthopConfig> requests, Ptr<Routing::NexthopConfig> requestsOverRsvp) const;
+  void runResolvers() const;
   template <class Machine>
   void runFib(FibReader fib) const;
   void runEntropyLabel() const;
@@ -60,16 +62,19 @@ void BundleSetup::configure() const {
 void BundleSetup::runNextHops() const {
   switch (traits.nextHops) {
     case NextHops::resolvers:
-      return runResolvers(ctx.ldpNexthopConfig, ctx.ldpLdpOverRsvpNexthopConfig);
     case NextHops::resolverAnswers:
-      return runResolvers(Lumo::make<Routing::NexthopConfig>(), Lumo::make<Routing::NexthopConfig>());
+      return runResolvers();
+    case NextHops::viaSets:
+      machines.run<LfibL3ViaSetInfoSm>(inputs.peer.prefixViaSetIndexInfo, inputs.peer.l3ViaSetInfo, fecConfigMap,
+                                       ctx.scheduler);
+      return;
     case NextHops::fibRoutes:
       return runFib<FibSm>({.routeStatus = ctx.routeStatus});
     case NextHops::srRoutes:
       return runFib<FibSm>({.srStatus = inputs.peer.srStatus});
     case NextHops::srAdjacencies:
       return runFib<FibFecIdInfoSm>({.srStatus = inputs.peer.srStatus});
-    default:
+    case NextHops::none:
       return;
   }
 }
@@ -81,11 +86,13 @@ void BundleSetup::runFib(FibReader fib) const {
   machines.run<Machine>(ctx.scheduler, fecConfigMap, grState, std::move(fib), bundle.fecIdInfoTable());
 }
 
-void BundleSetup::runResolvers(Ptr<Routing::NexthopConfig> requests,
-                               Ptr<Routing::NexthopConfig> requestsOverRsvp) const {
-  const NexthopResolver ldp{std::move(requests), ctx.ldpNexthopStatus, ctx.nexthopResolverForwardingStatus};
-  const NexthopResolver ldpOverRsvp{std::move(requestsOverRsvp), ctx.ldpLdpOverRsvpNexthopStatus,
-                                    ctx.ldpOverRsvpNexthopResolverForwardingStatus};
+void BundleSetup::runResolvers() const {
+  const bool overheard = traits.nextHops == NextHops::resolverAnswers;
+  const auto requests = [&](const auto& mounted) { return overheard ? Lumo::make<Routing::NexthopConfig>() : mounted; };
+  const NexthopResolver ldp{requests(ctx.ldpNexthopConfig), ctx.ldpNexthopStatus, ctx.nexthopResolverForwardingStatus,
+                            overheard};
+  const NexthopResolver ldpOverRsvp{requests(ctx.ldpLdpOverRsvpNexthopConfig), ctx.ldpLdpOverRsvpNexthopStatus,
+                                    ctx.ldpOverRsvpNexthopResolverForwardingStatus, overheard};
   machines.run<LdpLfibNexthopSmManager>(fecConfigMap, grState, ldp, ldpOverRsvp, ctx.scheduler);
 }
 
@@ -111,6 +118,7 @@ void BundleSetup::runGenerator() const {
 
 Ptr<Mpls::LfibWriter> BundleSetup::makeWriter() const {
   if (traits.writer == LfibGenTraits::Writer::sr) return Lumo::make<SrLfibWriter>(lfib);
+  if (traits.writer == LfibGenTraits::Writer::bgpLu) return Lumo::make<BgpLuLfibWriter>(lfib, traits.source);
   return Mpls::lfibWriterFactory(lfib);
 }
 

@@ -11,10 +11,16 @@ using Mpls::LFib::Source;
 
 // One LDP label on the whole road: what LDP, its peer and a resolver say, and what becomes of it in every table.
 struct RoadTest : testing::Test, LdpLabel {
+  // But for those that BGP reserves.
+  static uint32_t viaSets(const Mpls::LfibStatus& lfib) {
+    uint32_t count = 0;
+    for (const auto& viaSet : lfib.viaSet()) count += viaSet.key().source != Source::bgpLu;
+    return count;
+  }
   // The LFIB holds the route, its via set and its via, and nothing else.
   void expectRoute(const Mpls::LfibStatus& lfib) const {
     ASSERT_EQ(lfib.lfibRoutes(), 1u);
-    ASSERT_EQ(lfib.viaSets(), 1u);
+    ASSERT_EQ(viaSets(lfib), 1u);
     ASSERT_EQ(lfib.mplsVias(), 1u);
     const auto route = lfib.lfibRoute({100});
     EXPECT_EQ(route.source, Source::ldp);
@@ -29,7 +35,7 @@ struct RoadTest : testing::Test, LdpLabel {
     EXPECT_EQ(found.labelStack, Zonet::DynamicMplsLabelStack{200});
   }
   static void expectEmpty(const Mpls::LfibStatus& lfib) {
-    EXPECT_EQ(lfib.lfibRoutes() + lfib.viaSets() + lfib.mplsVias(), 0u);
+    EXPECT_EQ(lfib.lfibRoutes() + viaSets(lfib) + lfib.mplsVias(), 0u);
   }
   static const Mpls::LfibStatus& ldpLfib() { return *ctx().status->lfibColl(Source::ldp)->memtabLfib(); }
 };

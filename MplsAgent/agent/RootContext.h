@@ -16,6 +16,7 @@
 #include "platform/mpls/hwstatus/LfibHwStatus.h"
 #include "platform/mpls/status/ApiStatus.h"
 #include "platform/mpls/status/Status.h"
+#include "platform/mpls/viaset/L3ViaSetInfo.h"
 #include "platform/protocols/BgpPeerInfoStatus.h"
 #include "platform/protocols/FlexAlgoConfig.h"
 #include "platform/protocols/IpStatus.h"

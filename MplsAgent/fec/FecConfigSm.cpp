@@ -1,7 +1,5 @@
 #include "MplsAgent/fec/FecConfigSm.h"
 
-#include <algorithm>
-
 #include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
 
@@ -21,12 +19,20 @@ static void fecChangeNumBump(FecConfig& fecConfig) {
   fecConfig.changeNumInc(1);
 }
 
+static bool binds(const LabelBindingTable& table, const Mpls::FwdEqvClass& fec) {
+  const auto binding = table.binding(fec);
+  return binding && binding->mplsLss();
+}
+
 FecConfigSm::FecConfigSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfigMap,
-                         Ptr<const Mpls::RoutingInfo> mplsRoutingInfo, Ptr<Zok::TaskScheduler> scheduler)
+                         Ptr<const Mpls::RoutingInfo> mplsRoutingInfo, const Ptr<Zok::TaskScheduler>& scheduler)
     : config_(std::move(config)),
       fecConfigMap_(std::move(fecConfigMap)),
       mplsRoutingInfo_(std::move(mplsRoutingInfo)),
-      walks_(this, std::move(scheduler), "FecConfigSm") {
+      requiredFlag_(lfibGenTraits(fecConfigMap_->source()).requiredFlag.flag),
+      walks_(this, scheduler, "FecConfigSm"),
+      changedNextHops_(this, scheduler, "FecConfigSm-nextHops", nextHopFecs_,
+                       [this](const Zonet::IpGenAddr& address, const Fec& fec) { remapVias(address, fec); }) {
   using Map = FecConfigMap;
   watch<Map::fecConfigAttr>(fecConfigMap_, [this](const Fec& fec, const FecConfig* gone) {
     if (gone)
@@ -42,35 +48,46 @@ FecConfigSm::FecConfigSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecC
 }
 
 void FecConfigSm::handleInitialized() {
-  follow<LfibGenConfig::localLabelBindingTableAttr>(config_, [this](const Ptr<LabelBindingTable>& now, auto&) {
-    using Table = LabelBindingTable;
-    watch<Table::bindingAttr>(now, [this](const Fec& fec) { handleFecLocal(fec); });
-    watch<Table::bindingAttr, FecLabelSet::mplsLsAttr>(
-        now, [this](const Fec& fec, const MplsDynamicLabelStack& stack) { handleFecLocalLabel(fec, stack); });
-    handleAllFecs();
-  });
-  // A binding is empty when it comes, and a peer's table has no binding then: neither is news.
-  follow<LfibGenConfig::peerLabelBindingTableAttr>(config_, [this](const Ptr<LabelBindingTableColl>& now, auto&) {
-    using Peers = LabelBindingTableColl;
-    using Table = LabelBindingTable;
-    watch<Peers::bindingTableAttr>(now, [this](const RouterId& router, const Table* gone) {
-      if (gone)
-        for (const FecLabelSet& binding : gone->binding()) handlePeerMplsLabel(router, binding.fec());
-    });
-    watch<Peers::bindingTableAttr, Table::bindingAttr>(
-        now, [this](const RouterId& router, const Fec& fec, const FecLabelSet* gone) {
-          if (gone) handlePeerMplsLabel(router, fec);
-        });
-    watch<Peers::bindingTableAttr, Table::bindingAttr, FecLabelSet::mplsLsAttr>(
-        now, [this](const RouterId& router, const Fec& fec, auto&) { handlePeerMplsLabel(router, fec); });
-    handleAllFecs();
-  });
+  follow<LfibGenConfig::localLabelBindingTableAttr>(config_, [this](const auto& now, auto&) { followLocalTable(now); });
+  follow<LfibGenConfig::peerLabelBindingTableAttr>(config_, [this](const auto& now, auto&) { followPeerTables(now); });
   follow<LfibGenConfig::intfIpToIdAttr>(config_, [this](const Ptr<IntfIpToRouterIdMappingTable>& now, auto&) {
     using Table = IntfIpToRouterIdMappingTable;
     watch<Table::intfIpToIdAttr>(now, [this](const Zonet::IpGenAddr& nextHop) { handleLsrIntfIp(nextHop); });
     watch<Table::fibViaToIdAttr>(now, [this](const FibVia& via) { handleLsrIntfIp(via.nextHop); });
     handleIntfIpToIdTable();
   });
+}
+
+void FecConfigSm::followLocalTable(const Ptr<LabelBindingTable>& table) {
+  using Table = LabelBindingTable;
+  const auto handle = [this](const Fec& fec) { handleFecLocal(fec); };
+  watch<Table::bindingAttr>(table, handle);
+  if (requiredFlag_) watch<Table::bindingAttr, FecLabelSet::fecLabelSetFlagsAttr>(table, handle);
+  watch<Table::bindingAttr, FecLabelSet::mplsLsAttr>(
+      table, [this](const Fec& fec, const MplsDynamicLabelStack& stack) { handleFecLocalLabel(fec, stack); });
+  handleAllFecs();
+}
+
+// A binding is empty when it comes, and a peer's table has no binding then: neither is news.
+void FecConfigSm::followPeerTables(const Ptr<LabelBindingTableColl>& peers) {
+  using Peers = LabelBindingTableColl;
+  using Table = LabelBindingTable;
+  watch<Peers::bindingTableAttr>(peers, [this](const RouterId& router, const Table* gone) {
+    if (gone)
+      for (const FecLabelSet& binding : gone->binding()) handlePeerMplsLabel(router, binding.fec());
+  });
+  watch<Peers::bindingTableAttr, Table::bindingAttr>(
+      peers, [this](const RouterId& router, const Fec& fec, const FecLabelSet* gone) {
+        if (gone) handlePeerMplsLabel(router, fec);
+      });
+  watch<Peers::bindingTableAttr, Table::bindingAttr, FecLabelSet::mplsLsAttr>(
+      peers, [this](const RouterId& router, const Fec& fec, auto&) { handlePeerMplsLabel(router, fec); });
+  if (requiredFlag_ && peers)
+    for (const Table& table : peers->bindingTable())
+      walks_.add(table.binding(), [this, router = table.routerId()](const FecLabelSet& binding) {
+        handlePeerMplsLabel(router, binding.fec());
+      });
+  handleAllFecs();
 }
 
 void FecConfigSm::handleIntfIpToIdTable() {
@@ -87,20 +104,22 @@ void FecConfigSm::handleIntfIpToIdTable() {
 // Another table may differ from the former one in anything.
 void FecConfigSm::handleAllFecs() {
   if (!initialized_) return;
-  for (FecConfig& fecConfig : fecConfigMap_->fecConfig()) {
-    handleFecLocal(fecConfig.fwdEqvClass());
-    handleFecConfig(fecConfig);
-  }
+  walks_.addOnce(fecConfigMap_->fecConfig(), [this](const FecConfig& met) {
+    handleFecLocal(met.fwdEqvClass());
+    if (const auto fecConfig = fecConfigMap_->fecConfig(met.fwdEqvClass())) handleFecConfig(*fecConfig);
+  });
   if (const Ptr<LabelBindingTable> local = config_->localLabelBindingTable())
-    for (const FecLabelSet& binding : local->binding()) handleFecLocal(binding.fec());
+    walks_.addOnce(local->binding(), [this](const FecLabelSet& binding) { handleFecLocal(binding.fec()); });
 }
 
 void FecConfigSm::handleFecLocal(const Fec& fec) {
   const Ptr<LabelBindingTable> local = config_->localLabelBindingTable();
   if (!initialized_ || !local) return;
-  TRACE_HANDLER(fec);
   const auto binding = local->binding(fec);
-  if (!binding) {
+  const bool wanted = binding && isWanted(*binding);
+  if (!wanted && !fecConfigMap_->fecConfigHas(fec)) return;
+  TRACE_HANDLER(fec);
+  if (!wanted) {
     fecConfigMap_->fecConfigDel(fec);
     return;
   }
@@ -108,10 +127,20 @@ void FecConfigSm::handleFecLocal(const Fec& fec) {
   if (fecConfig->mplsLs() != binding->mplsLs()) handleFecAllLocalLabel(*fecConfig);  // the binding went and came again
 }
 
+bool FecConfigSm::isWanted(const FecLabelSet& binding) const {
+  if (!requiredFlag_ || binding.fecLabelSetFlags().*requiredFlag_) return true;
+  const Ptr<LabelBindingTableColl>& peers = config_->peerLabelBindingTable();
+  if (!peers || !boundByPeers_.mayHave(binding.fec())) return false;
+  for (const LabelBindingTable& table : peers->bindingTable())
+    if (binds(table, binding.fec())) return true;
+  return false;
+}
+
 void FecConfigSm::handleFecLocalLabel(const Fec& fec, const MplsDynamicLabelStack& stack) {
-  TRACE_HANDLER(" FEC: {}, LabelStack: {}", fec, stack);
   const auto fecConfig = fecConfigMap_->fecConfig(fec);
-  if (initialized_ && fecConfig) handleFecAllLocalLabel(*fecConfig);
+  if (!initialized_ || !fecConfig) return;
+  TRACE_HANDLER(" FEC: {}, LabelStack: {}", fec, stack);
+  handleFecAllLocalLabel(*fecConfig);
 }
 
 void FecConfigSm::handleFecAllLocalLabel(FecConfig& fecConfig) {
@@ -144,8 +173,7 @@ void FecConfigSm::handleMetricPref(const Fec& fec) {
 // Also when the FEC or the via has gone: it then leaves whatever it was in.
 void FecConfigSm::handleViaAllIntfForVia(const Fec& fec, const FibVia& via) {
   const auto fecConfig = fecConfigMap_->fecConfig(fec);
-  const FecConfig::Vias route = fecConfig ? fecConfig->viaAllIntf() : FecConfig::Vias();
-  if (std::any_of(route.begin(), route.end(), [&](const FibVia& other) { return other.nextHop == via.nextHop; }))
+  if (fecConfig && fecConfig->viaAllIntfLeadsTo(via.nextHop))
     nextHopFecs_->linkIs(via.nextHop, fec);
   else
     nextHopFecs_->linkDel(via.nextHop, fec);
@@ -161,64 +189,86 @@ void FecConfigSm::handleViaAdd(FecConfig& fecConfig, const FibVia& via) {
   const Ptr<IntfIpToRouterIdMappingTable> table = config_->intfIpToId();
   const RouterId router = table ? table->routerIdFromVia(via) : RouterId{};
   const RouterId before = fecConfig.viaRouterIdMapping(via);
+  if (!router && fecConfig.repairTunnel()) {  // its packets take the repair path until the route has followed
+    TRACE_DECISION("FEC protected");
+    return fecConfig.viaIs(via, before);
+  }
   if (router) TRACE_DECISION("Adding FibVia: {} ---> {}", via, router);
   if (before && before != router) TRACE_DECISION("Removing dsRtrId: {}", before);
   fecConfig.viaIs(via, router);
+  updateMappedLsr(router, fecConfig);
+  if (before != router) updateMappedLsr(before, fecConfig);
   calcDownstreamLsrMappingAvail(fecConfig);
   fecChangeNumBump(fecConfig);
 }
 
 void FecConfigSm::handleViaDel(FecConfig& fecConfig, const FibVia& via) {
   TRACE_HANDLER(" FEC:{}, FibVia: {}", fecConfig.fwdEqvClass(), via);
-  if (const RouterId before = fecConfig.viaRouterIdMapping(via)) TRACE_DECISION("Removing dsRtrId: {}", before);
+  const RouterId before = fecConfig.viaRouterIdMapping(via);
+  if (before) TRACE_DECISION("Removing dsRtrId: {}", before);
   fecConfig.viaDel(via);
+  updateMappedLsr(before, fecConfig);
   calcDownstreamLsrMappingAvail(fecConfig);
   fecChangeNumBump(fecConfig);
 }
 
+// The walk looks at all interfaces, so one serves for all that have changed before it begins.
 void FecConfigSm::handleMplsIntf(Zonet::IntfId intf) {
   TRACE_HANDLER(intf);
-  walks_.add(fecConfigMap_->fecConfig(), [intf, this](const FecConfig& fecConfig) {
+  walks_.addOnce(fecConfigMap_->fecConfig(), [this](const FecConfig& fecConfig) {
     for (const FibVia& via : fecConfig.viaAllIntf())
-      if (via.intf == intf) handleViaAllIntfForVia(fecConfig.fwdEqvClass(), via);
+      if (fecConfig.viaHas(via) == mplsRoutingInfo_->mplsRoutingDisabledIntfHas(via.intf))
+        handleViaAllIntfForVia(fecConfig.fwdEqvClass(), via);
   });
 }
 
 void FecConfigSm::handleLsrIntfIp(const Zonet::IpGenAddr& address) {
   TRACE_HANDLER(address);
-  walks_.add(nextHopFecs_->values(address), [address, this](const Fec& fec) {
-    const auto fecConfig = fecConfigMap_->fecConfig(fec);
-    if (!fecConfig) return;
-    for (const FibVia& via : fecConfig->via())
-      if (via.nextHop == address) handleViaAllIntfForVia(fec, via);
-  });
+  changedNextHops_.add(address);
+}
+
+void FecConfigSm::remapVias(const Zonet::IpGenAddr& address, const Fec& fec) {
+  const auto fecConfig = fecConfigMap_->fecConfig(fec);
+  if (!fecConfig) return;
+  for (const FibVia& via : fecConfig->via())
+    if (via.nextHop == address) handleViaAllIntfForVia(fec, via);
 }
 
 void FecConfigSm::handlePeerMplsLabel(const RouterId& router, const Fec& fec) {
-  if (const auto fecConfig = fecConfigMap_->fecConfig(fec)) handlePeerMplsLabel(router, *fecConfig);
+  if (requiredFlag_) {
+    boundByPeers_.add(fec);
+    const Ptr<LabelBindingTable>& local = config_->localLabelBindingTable();
+    if (local && local->bindingHas(fec) && peerBinds(router, fec) != fecConfigMap_->fecConfigHas(fec))
+      handleFecLocal(fec);
+  }
+  const auto fecConfig = fecConfigMap_->fecConfig(fec);
+  if (!fecConfig) return;
+  TRACE_HANDLER("rtrId: {}, FEC: {}", router, fec);
+  if (updateMappedLsr(router, *fecConfig) && !calcDownstreamLsrMappingAvail(*fecConfig)) fecChangeNumBump(*fecConfig);
 }
 
-void FecConfigSm::handlePeerMplsLabel(const RouterId& router, FecConfig& fecConfig) {
-  const Fec& fec = fecConfig.fwdEqvClass();
-  TRACE_HANDLER("rtrId: {}, FEC: {}", router, fec);
-  const Ptr<LabelBindingTableColl> peers = config_->peerLabelBindingTable();
+bool FecConfigSm::peerBinds(const RouterId& router, const Fec& fec) const {
+  const Ptr<LabelBindingTableColl>& peers = config_->peerLabelBindingTable();
   const auto table = peers ? peers->bindingTable(router) : nullptr;
-  const auto binding = table ? table->binding(fec) : nullptr;
-  const bool bound = binding && binding->mplsLss();
-  if (bound == fecConfig.mappedLsrHas(router)) return;
-  if (bound)
+  return table && binds(*table, fec);
+}
+
+// Returns whether mappedLsr has changed.
+bool FecConfigSm::updateMappedLsr(const RouterId& router, FecConfig& fecConfig) {
+  if (!router) return false;
+  const bool mapped = fecConfig.downstreamLsrHas(router) && peerBinds(router, fecConfig.fwdEqvClass());
+  if (mapped == fecConfig.mappedLsrHas(router)) return false;
+  if (mapped)
     fecConfig.mappedLsrIs(router);
   else
     fecConfig.mappedLsrDel(router);
-  if (!calcDownstreamLsrMappingAvail(fecConfig)) fecChangeNumBump(fecConfig);
+  return true;
 }
 
 void FecConfigSm::handlePeerTable(FecConfig& fecConfig) {
   TRACE_HANDLER(fecConfig.fwdEqvClass());
-  for (const RouterId& router : fecConfig.mappedLsr()) handlePeerMplsLabel(router, fecConfig);
-  const Ptr<LabelBindingTableColl> peers = config_->peerLabelBindingTable();
-  if (!peers) return;
-  for (const LabelBindingTable& table : peers->bindingTable()) handlePeerMplsLabel(table.routerId(), fecConfig);
+  for (const RouterId& router : fecConfig.downstreamLsr())
+    if (updateMappedLsr(router, fecConfig)) fecChangeNumBump(fecConfig);
 }
 
 // Returns whether it has changed, and then has taken the step of the change number.

@@ -9,6 +9,7 @@
 #include "MplsAgent/fec/DownstreamMappingAvailSm.h"
 #include "MplsAgent/fec/EntropyLabelSm.h"
 #include "MplsAgent/fec/FecForwardingInfoSm.h"
+#include "MplsAgent/state/DedupTunnelTable.h"
 #include "platform/kiv/value/Text.h"
 
 namespace {
@@ -35,6 +36,13 @@ std::set<T> setOf(const auto& values) {
   return result;
 }
 
+std::set<RouterId> peersThatBind(const Fec& fec, const LfibGenConfig& config) {
+  std::set<RouterId> result;
+  for (const auto& table : std::as_const(*config.peerLabelBindingTable()).bindingTable())
+    if (table.bindingHas(fec) && table.binding(fec)->mplsLss()) result.insert(table.routerId());
+  return result;
+}
+
 // What a FecConfig says to whoever makes label routes.
 struct Said {
   std::set<Stack> labels;
@@ -58,13 +66,12 @@ struct Said {
   Said(const FecConfig& fecConfig, const LfibGenConfig& config, const Mpls::RoutingInfo& routingInfo) {
     const Fec& fec = fecConfig.fwdEqvClass();
     labels = setOf<Stack>(config.localLabelBindingTable()->binding(fec)->mplsLs());
-    for (const auto& table : std::as_const(*config.peerLabelBindingTable()).bindingTable())
-      if (table.bindingHas(fec) && table.binding(fec)->mplsLss()) mapped.insert(table.routerId());
     for (const FibVia& via : fecConfig.viaAllIntf()) {
       if (routingInfo.mplsRoutingDisabledIntfHas(via.intf)) continue;
       vias[via] = config.intfIpToId()->routerIdFromVia(via);
-      avail = avail || mapped.contains(vias[via]);
+      if (peersThatBind(fec, config).contains(vias[via])) mapped.insert(vias[via]);
     }
+    avail = !mapped.empty();
   }
 };
 
@@ -165,6 +172,7 @@ class Changes {
 
     if (!routers) return upTo(9) ? local->bindingIs(fec)->mplsLsIs(stack) : config->intfIpToIdIs(world_.routers);
     const uint32_t what = upTo(196);
+    if (what < 8) return local->bindingIs(fec)->fecLabelSetFlagsIs({.fecSrcProtoLdp = upTo(2) == 0});
     if (what < 30) return local->bindingIs(fec)->mplsLsIs(stack);
     if (what < 40) return void(local->bindingHas(fec) && local->binding(fec)->mplsLsDel(stack));
     if (what < 50) return void(local->bindingDel(fec));
@@ -239,6 +247,9 @@ void expectRight(const World& world) {
     for (const auto& binding : std::as_const(*config.localLabelBindingTable()).binding()) {
       if (!config.intfIpToId()) break;  // until then there are no records
       const Fec& fec = binding.fec();
+      if (bundle.source() == Source::bgpLuToLdp && !binding.fecLabelSetFlags().fecSrcProtoLdp &&
+          peersThatBind(fec, config).empty())
+        continue;
       const auto fecConfig = bundle.fecConfigMap()->fecConfig(fec);
       ASSERT_TRUE(fecConfig) << fec;
       const Said& said = expected.emplace(fec, Said(*fecConfig, config, *world.routingInfo)).first->second;
@@ -259,6 +270,49 @@ void expectRight(const World& world) {
   std::map<Fec, std::set<Source>> published;
   for (const auto& entry : world.published->dsMappingSource()) published[entry.k] = setOf<Source>(entry.value);
   EXPECT_EQ(published, mappings);
+}
+
+// Forty FECs of LDP through one neighbour, and an event loop that takes one key a turn.
+struct FecConfigSmTurns : testing::Test, World {
+  FecConfigSmTurns() {
+    scheduler->sliceIs(1);
+    for (int i = 1; i <= 40; ++i)
+      config()->localLabelBindingTable()->bindingIs(Fec("10.0.0." + std::to_string(i) + "/32"))->mplsLsIs({100});
+    config()->intfIpToIdIs(routers);
+    EXPECT_FALSE(fecConfig());  // the start takes turns too
+    turns();
+    for (FecConfig& record : sources->lfibGen(Source::ldp)->fecConfigMap()->fecConfig()) record.viaAllIntfIs(kVia);
+    routers->intfIpToIdIs(kVia.nextHop, kOne);
+    turns();
+  }
+  int turns() {
+    int count = 0;
+    while (scheduler->runNext()) ++count;
+    return count;
+  }
+};
+
+TEST_F(FecConfigSmTurns, OneWaitingWalkServesAllChangesOfInterfacesAndOfANeighbour) {
+  for (int i = 100; i >= 1; --i) routingInfo->mplsRoutingDisabledIntfIs(IntfId("Ethernet" + std::to_string(i)));
+  EXPECT_LT(turns(), 100);
+  EXPECT_TRUE(fecConfig()->via().empty());
+
+  routingInfo->mplsRoutingDisabledIntfDel(kVia.intf);
+  turns();
+  for (int i = 0; i < 100; ++i) routers->intfIpToIdIs(kVia.nextHop, i % 2 ? kTwo : kOne);
+  EXPECT_LT(turns(), 100);
+  EXPECT_EQ(fecConfig()->viaRouterIdMapping(kVia), kTwo);
+}
+
+TEST_F(FecConfigSmTurns, AProtectedFecKeepsARouterThatIsNoLongerKnown) {
+  fecConfig()->repairTunnelIs(
+      Lumo::make<TiLfa::DedupTunnel>(Tunnel::TunnelTable::TiLfaTunnelTableEntry(), Tunnel::TunnelTable::TunnelId{1}));
+  const uint32_t changeNum = fecConfig()->changeNum();
+  routers->intfIpToIdDel(kVia.nextHop);
+  turns();
+  EXPECT_TRUE(fecConfig()->downstreamLsrHas(kOne));
+  EXPECT_EQ(fecConfig()->changeNum(), changeNum);
+  EXPECT_TRUE(fecConfig(Fec("10.0.0.2/32"))->downstreamLsr().empty());
 }
 
 TEST(FecConfigSm, EveryRecordFollowsFromTheInputsAfterAnyChanges) {

@@ -1,9 +1,12 @@
 #include "MplsAgent/lfibgen/FecRoutes.h"
 
+#include <algorithm>
+
 #include "MplsAgent/state/LfibGenTraits.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/trace/Trace.h"
 #include "platform/tunnel/TunnelId.h"
+#include "platform/zonet/BoundedMplsLabelStack.h"
 
 namespace MplsAgent {
 using Mpls::ConsolidatedLfibRoute;
@@ -25,6 +28,11 @@ static bool needsExplicitNull(Source source, const Mpls::FwdEqvClass& fec, Zonet
   return tunnel.tunnelType() == kExplicitNullTunnel && !tunnel.isIpv6();
 }
 
+static bool fitsAPacket(const Mpls::MplsDynamicLabelStack& stack) {
+  return !stack.empty() && stack.size() <= Zonet::BoundedMplsLabelStack::kMaxLabels &&
+         std::all_of(stack.begin(), stack.end(), [](MplsLabel label) { return label.isOnWire(); });
+}
+
 // False when the router takes no label.
 static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* peer, const Mpls::FwdEqvClass& fec,
                                   const Mpls::FibVia& fibVia, FecVias& vias) {
@@ -44,7 +52,11 @@ static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* 
   }
   bool takesLabel = false;
   for (Mpls::MplsDynamicLabelStack stack : binding->mplsLs()) {
-    if (!stack.top().isOnWire()) continue;
+    if (!fitsAPacket(stack)) {
+      TRACE_AT(1, "Leaving out {} of {}: no packet can carry the {} labels of {}", fibVia, fec, stack.size(),
+               peer->routerId());
+      continue;
+    }
     takesLabel = true;
     bool pops = stack.top() == MplsLabel::implicitNull;
     if (pops && needsExplicitNull(source, fec, fibVia.intf)) {

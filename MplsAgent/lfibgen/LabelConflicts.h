@@ -21,11 +21,10 @@ class LabelConflicts {
 
   void conflictFecIs(Zonet::MplsLabel label, const Fec& fec);
   void conflictFecDel(Zonet::MplsLabel label, const Fec& fec);
-  // Calls f(fec) for each FEC that waits for the label; f must not change who waits.
-  template <class F>
-  void conflictFec(Zonet::MplsLabel label, F f) const {
-    for (auto it = conflictFec_.lower_bound({label, Fec()}); it != conflictFec_.end() && it->first == label; ++it)
-      f(it->second);
+  // The FEC that is next in line for the label; the empty one when none waits.
+  Fec firstConflictFec(Zonet::MplsLabel label) const {
+    const auto first = conflictFec_.lower_bound({label, Fec()});
+    return first != conflictFec_.end() && first->first == label ? first->second : Fec();
   }
 
  private:

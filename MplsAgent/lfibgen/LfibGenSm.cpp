@@ -205,7 +205,7 @@ void LfibGenSm::computeLfibForFec(const Fec& fec, const Ptr<FecConfig>& fecConfi
 
 bool LfibGenSm::allowLfibForFec(const Fec& fec) const {
   const Ptr<LabelBindingTable>& local = config_->localLabelBindingTable();
-  if (!local || local->filteredFec(fec)) return false;
+  if (!fec || !local || local->filteredFec(fec)) return false;
   const LfibGenTraits::RequiredFlag& required = traits_.requiredFlag;
   if (!required.flag) return true;
   const auto binding = local->binding(fec);
@@ -302,6 +302,8 @@ bool LfibGenSm::takesEntropyLabel(const Fec& fec) const {
 }
 
 void LfibGenSm::processRouteDelayedDelete(const Fec& fec, const InLabels& inLabels) {
+  for (const MplsLabel inLabel : inLabels)
+    if (isFree(inLabel)) stopWaiting(fec, inLabel);
   const Kiv::Seconds now = deletionTimer_.taskScheduler()->currentTime();
   if (!routeDelayedDelete_.fecTimeHas(fec)) {
     routeDelayedDelete_.addTimeFec(now + kRouteDeletionDelay, fec);
@@ -345,16 +347,25 @@ bool LfibGenSm::addOwnerMappings(const Fec& fec, MplsLabel label) {
 
 // The FEC gives the label up.
 void LfibGenSm::removeRoute(const Fec& fec, MplsLabel label) {
-  conflicts_.conflictFecDel(label, fec);
   const auto route = lfibWriter_->lfib()->lfibRouteFind(Mpls::RouteKey::fromLabel(label));
-  if (!route) return;
-  if (route->fec != fec) {
+  if (route && route->fec != fec) {
     TRACE_AT(4, "not removing LFIB route with owner: {}", route->fec);
-    return;
+  } else if (route) {
+    TRACE_DECISION("remove LFIB route");
+    lfibWriter_->lfibRouteDel(route->routeKey);
   }
-  TRACE_DECISION("remove LFIB route");
-  lfibWriter_->lfibRouteDel(route->routeKey);
-  conflicts_.conflictFec(label, [this](const Fec& waiting) { scheduleRouteReview(waiting); });
+  stopWaiting(fec, label);
+}
+
+bool LfibGenSm::isFree(MplsLabel label) const {
+  return !lfibWriter_->lfib()->lfibRouteHas(Mpls::RouteKey::fromLabel(label));
+}
+
+// A free label is offered to one FEC at a time. That one takes it, or comes here and so passes it on.
+void LfibGenSm::stopWaiting(const Fec& fec, MplsLabel label) {
+  conflicts_.conflictFecDel(label, fec);
+  const Fec next = conflicts_.firstConflictFec(label);
+  if (next && isFree(label)) scheduleRouteReview(next);
 }
 
 void LfibGenSm::formerLabelsIs(const Fec& fec, const FecConfig::LabelStacks& stacks) {

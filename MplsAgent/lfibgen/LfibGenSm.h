@@ -86,6 +86,8 @@ class LfibGenSm : public Kiv::StateMachine {
   static InLabels inLabelsOf(const FecConfig::LabelStacks& stacks);
   bool addOwnerMappings(const Fec& fec, Zonet::MplsLabel label);
   void removeRoute(const Fec& fec, Zonet::MplsLabel label);
+  bool isFree(Zonet::MplsLabel label) const;
+  void stopWaiting(const Fec& fec, Zonet::MplsLabel label);
   void formerLabelsIs(const Fec& fec, const FecConfig::LabelStacks& stacks);
 
   const Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo_;

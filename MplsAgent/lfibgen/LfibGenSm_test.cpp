@@ -35,8 +35,11 @@ TEST_F(LfibGen, EachLabelOfAFecGetsARouteOverThePeersLabels) {
   // Another label of the peer is no change of the FecConfig.
   peerLabelIs(1, kOne, {Zonet::MplsLabel::implicitNull});
   EXPECT_EQ(settledRoutes(), (Routes{{100, "10.0.0.1/32: 10.0.1.1 Ethernet1 pop 3"}}));
-  for (const uint32_t notOnWire : {Zonet::MplsLabel::null, Zonet::MplsLabel::luWithdraw}) {
-    peerLabelIs(1, kOne, {notOnWire});
+  Mpls::MplsDynamicLabelStack tooDeep;
+  while (tooDeep.size() < 14) tooDeep.push_back(200);
+  using Label = Zonet::MplsLabel;
+  for (const auto& notOnWire : {{Label::null}, {Label::luWithdraw}, {Label::luWithdraw, 200}, tooDeep}) {
+    peerLabelIs(1, kOne, notOnWire);
     EXPECT_THAT(settledRoutes(), IsEmpty());
   }
   peerLabelIs(1, kOne, {Zonet::MplsLabel::implicitNull});
@@ -113,6 +116,32 @@ TEST_F(LfibGen, AContestedLabelIsReportedOnceAndGoesToWhoeverWaitsWhenItIsFree) 
   fecConfigMap->fecConfigDel(kOne);
   EXPECT_EQ(settledRoutes(), (Routes{{100, "10.0.0.2/32: 10.0.1.1 Ethernet1 swap 200"}}));
   EXPECT_THAT(log.take(), ElementsAre(HasSubstr("MPLS LIB for LDP no longer uses")));
+}
+
+TEST_F(LfibGen, TheEmptyFecGetsNoRouteAndNoTunnel) {
+  start();
+  fecIs({}, {{100}});
+  peerLabelIs(1, {}, {200});
+  EXPECT_THAT(settledRoutes(), IsEmpty());
+  EXPECT_EQ(tunnelTable->entrys(), 0u);
+}
+
+TEST_F(LfibGen, AFreedLabelWakesOneClaimantAtATimeUntilOneTakesIt) {
+  const Lumo::ReportedLines log;
+  start();
+  const auto fec = [](int number) { return Mpls::FwdEqvClass("10.0.0." + std::to_string(number) + "/32"); };
+  for (int number = 1; number <= 100; ++number) peerLabelIs(1, fec(number), {200}), fecIs(fec(number), {{100}});
+  settledRoutes();
+  // The next in line waits for its router, and the one after it has lost its label.
+  fecConfigMap->fecConfig(fec(2))->viaIs(via(1), {});
+  fecConfigMap->fecConfig(fec(2))->downstreamLsrMappingAvailIs(false);
+  fecConfigMap->fecConfig(fec(3))->downstreamLsrMappingAvailIs(false);
+  fecConfigMap->fecConfigDel(fec(1));
+  scheduler->sliceIs(1);
+  int turns = 0;
+  while (scheduler->runNext()) ++turns;
+  EXPECT_LT(turns, 10);
+  EXPECT_EQ(routes(), (Routes{{100, "10.0.0.4/32: 10.0.1.1 Ethernet1 swap 200"}}));
 }
 
 TEST_F(LfibGen, TunnelsSayWhetherAllRoutersTakeAnEntropyLabel) {

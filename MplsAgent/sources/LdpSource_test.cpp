@@ -177,6 +177,8 @@ class World {
         if (router) record.downstreamLsr.insert(router);
         if (record.mappedLsr.contains(router)) record.downstreamLsrMappingAvail = true;
       }
+      std::erase_if(record.mappedLsr,
+                    [&downstream = record.downstreamLsr](auto& r) { return !downstream.contains(r); });
     }
     return result;
   }

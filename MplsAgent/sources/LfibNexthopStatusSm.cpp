@@ -46,7 +46,8 @@ void LfibNexthopStatusSm::handleNexthopVrf(const L3::VrfName& vrfName) {
   nexthopForwardingStatus_ = resolver_.forwardingStatus->vrf(vrfName);
   if (nexthopStatus_ && nexthopForwardingStatus_) {
     TRACE_DECISION("Instantiating {} next hop status SMs", name_);
-    monitorSm_.ensure(client_, nexthopStatus_, nexthopBacklog_, nexthopForwardingStatus_, scheduler_);
+    monitorSm_.ensure(client_, nexthopStatus_, nexthopBacklog_, nexthopForwardingStatus_, scheduler_,
+                      resolver_.overheard ? resolver_.config->vrf(vrfName) : nullptr);
   } else {
     TRACE_DECISION("Destroying {} next hop status SMs", name_);
     monitorSm_.drop();

@@ -54,7 +54,8 @@ class LfibNexthopStatusSm final : public Kiv::StateMachine {
   Ptr<const VrfStatus> nexthopStatus_;
   Ptr<const VrfForwardingStatus> nexthopForwardingStatus_;
   Kiv::Slot<Routing::ResolverIdMonitorHelperSm, Kiv::Replace::dropFirst, Lumo::String, Ptr<const VrfStatus>,
-            Ptr<Routing::NexthopBacklog>, Ptr<const VrfForwardingStatus>, Ptr<Zok::TaskScheduler>>
+            Ptr<Routing::NexthopBacklog>, Ptr<const VrfForwardingStatus>, Ptr<Zok::TaskScheduler>,
+            Ptr<const Routing::NexthopVrfConfig>>
       monitorSm_;
 };
 

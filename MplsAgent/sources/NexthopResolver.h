@@ -10,6 +10,8 @@ struct NexthopResolver {
   Kiv::Ptr<Routing::NexthopConfig> config;
   Kiv::Ptr<const Routing::NexthopStatus> status;
   Kiv::Ptr<const Routing::NexthopResolverForwardingStatus> forwardingStatus;
+  // The requests reach nobody: the answers are to those of another source, and few of them matter here.
+  bool overheard = false;
 };
 
 }  // namespace MplsAgent

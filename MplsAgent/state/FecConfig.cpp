@@ -16,6 +16,15 @@ bool FecConfig::viaAllIntfHas(const Mpls::FibVia& via) const {
   return hop && hop->inRoute;
 }
 
+bool FecConfig::viaAllIntfLeadsTo(const Zonet::IpGenAddr& nextHop) const {
+  const Hop* hop =
+      std::lower_bound(hops_.begin(), hops_.end(), nextHop,
+                       [](const Hop& h, const Zonet::IpGenAddr& address) { return h.via.nextHop < address; });
+  for (; hop != hops_.end() && hop->via.nextHop == nextHop; ++hop)
+    if (hop->inRoute) return true;
+  return false;
+}
+
 void FecConfig::viaAllIntfIs(const Mpls::FibVia& via) {
   const Mpls::FibVia added = via;
   Hop& hop = findOrAdd(added);
@@ -34,7 +43,7 @@ bool FecConfig::viaAllIntfDel(const Mpls::FibVia& via) {
 }
 
 void FecConfig::viaAllIntfDelAll() {
-  for (const Mpls::FibVia& via : viaAllIntf()) viaAllIntfDel(via);
+  for (Vias vias = viaAllIntf(); !vias.empty(); vias.pop_back()) viaAllIntfDel(vias.back());
 }
 
 FecConfig::Vias FecConfig::via() const {
@@ -51,24 +60,23 @@ bool FecConfig::viaHas(const Mpls::FibVia& via) const {
 
 // A router that comes is announced before the one that it replaces goes, when both are true already.
 void FecConfig::viaIs(const Mpls::FibVia& via, const Mpls::RouterId& router) {
-  const Mpls::RouterId now = router;
+  const Kiv::Interned now(router);
   Hop& hop = findOrAdd(via);
   hop.usable = true;
-  if (hop.router == Kiv::Interned(now)) return;
-  const bool comes = now && !downstreamLsrHas(now);
-  const Mpls::RouterId before = std::exchange(hop.router, now);
-  const bool goes = before && !downstreamLsrHas(before);
-  if (comes) publish(downstreamLsrAttr::id(), &now, nullptr);
-  if (goes) publish(downstreamLsrAttr::id(), &before, nullptr);
+  const auto before = std::exchange(hop.router, now);
+  if (before == now) return;
+  const bool comes = countVia(now, true), goes = countVia(before, false);
+  if (comes) publish(downstreamLsrAttr::id(), &static_cast<const Mpls::RouterId&>(now), nullptr);
+  if (goes) publish(downstreamLsrAttr::id(), &static_cast<const Mpls::RouterId&>(before), nullptr);
 }
 
 bool FecConfig::viaDel(const Mpls::FibVia& via) {
   Hop* hop = find(via);
   if (!hop || !hop->usable) return false;
   hop->usable = false;
-  const Mpls::RouterId before = std::exchange(hop->router, {});
+  const auto before = std::exchange(hop->router, {});
   removeIfUnused(*hop);
-  if (before && !downstreamLsrHas(before)) publish(downstreamLsrAttr::id(), &before, nullptr);
+  if (countVia(before, false)) publish(downstreamLsrAttr::id(), &static_cast<const Mpls::RouterId&>(before), nullptr);
   return true;
 }
 
@@ -79,33 +87,66 @@ Mpls::RouterId FecConfig::viaRouterIdMapping(const Mpls::FibVia& via) const {
 
 FecConfig::Routers FecConfig::downstreamLsr() const {
   Routers result;
-  for (const Hop& hop : hops_)
-    if (hop.router) result.insert(hop.router);
+  for (const Lsr& known : lsrs_)
+    if (known.vias) result.insert(known.router);
   return result;
 }
 
-bool FecConfig::downstreamLsrHas(const Mpls::RouterId& router) const {
-  const Kiv::Interned wanted(router);
-  return std::any_of(hops_.begin(), hops_.end(), [&](const Hop& hop) { return hop.router == wanted; });
+bool FecConfig::downstreamLsrHas(const Mpls::RouterId& router) const { return lsr(router).vias > 0; }
+
+FecConfig::Peers FecConfig::mappedLsr() const {
+  Peers result;
+  for (const Lsr& known : lsrs_)
+    if (known.mapped) result.insert(known.router);
+  return result;
 }
 
-bool FecConfig::downstreamLsrMapped() const {
-  return std::any_of(hops_.begin(), hops_.end(),
-                     [&](const Hop& hop) { return hop.router && mappedLsr_.contains(hop.router); });
-}
+bool FecConfig::mappedLsrHas(const Mpls::RouterId& router) const { return lsr(router).mapped; }
 
 void FecConfig::mappedLsrIs(const Mpls::RouterId& router) {
-  if (mappedLsrHas(router)) return;
-  const Mpls::RouterId added = router;
-  mappedLsr_.insert(added);
-  publish(mappedLsrAttr::id(), &added, nullptr);
+  const Lsr before = lsr(router);
+  if (before.mapped) return;
+  lsrIs({before.router, before.vias, true});
+  publish(mappedLsrAttr::id(), &static_cast<const Mpls::RouterId&>(before.router), nullptr);
 }
 
 void FecConfig::mappedLsrDel(const Mpls::RouterId& router) {
-  if (!mappedLsrHas(router)) return;
-  const Mpls::RouterId gone = router;
-  mappedLsr_.erase(gone);
-  publish(mappedLsrAttr::id(), &gone, nullptr);
+  const Lsr before = lsr(router);
+  if (!before.mapped) return;
+  lsrIs({before.router, before.vias, false});
+  publish(mappedLsrAttr::id(), &static_cast<const Mpls::RouterId&>(before.router), nullptr);
+}
+
+static auto place(auto& lsrs, Kiv::Interned<Mpls::RouterId> router) {
+  return std::lower_bound(lsrs.begin(), lsrs.end(), router, [](const auto& lsr, auto r) { return lsr.router < r; });
+}
+
+FecConfig::Lsr FecConfig::lsr(Kiv::Interned<Mpls::RouterId> router) const {
+  const Lsr* found = place(lsrs_, router);
+  return found != lsrs_.end() && found->router == router ? *found : Lsr{router};
+}
+
+void FecConfig::lsrIs(const Lsr& now) {
+  const auto index = place(lsrs_, now.router) - lsrs_.begin();
+  if (index == lsrs_.size() || lsrs_.begin()[index].router != now.router) {
+    lsrs_.push_back({now.router});
+    std::rotate(lsrs_.begin() + index, lsrs_.end() - 1, lsrs_.end());
+  }
+  Lsr* at = lsrs_.begin() + index;
+  if (at->vias && at->mapped) --mappedDownstream_;
+  if (now.vias && now.mapped) ++mappedDownstream_;
+  *at = now;
+  if (now.vias || now.mapped) return;
+  std::rotate(at, at + 1, lsrs_.end());
+  lsrs_.pop_back();
+}
+
+bool FecConfig::countVia(Kiv::Interned<Mpls::RouterId> router, bool more) {
+  if (!router) return false;
+  Lsr now = lsr(router);
+  const bool changes = more ? now.vias++ == 0 : --now.vias == 0;
+  lsrIs(now);
+  return changes;
 }
 
 static auto place(auto& hops, const Mpls::FibVia& via) {

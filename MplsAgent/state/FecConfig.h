@@ -42,18 +42,20 @@ class FecConfig final : public Kiv::Entity {
   // The label routes take the label off and look the packet up; the second, only when the vias fail.
   KIV_VALUE(bool, popAndLookupRoute)
   KIV_VALUE(bool, backupPopAndLookupRoute)
+  uint32_t mappedDownstream_ = 0;  // how many of lsrs_ are both; here, where there is room
 
  public:
   void changeNumInc(uint32_t steps) { changeNumIs(changeNum() + steps); }
 
-  // mappedLsr: the peers that have sent a label for the FEC, whether a via leads to them or not.
+  // mappedLsr: peers that have sent a label for the FEC. FecConfigSm keeps only those of downstreamLsr here: no other
+  // matters, and to find them it would have to ask every peer for every FEC.
   struct mappedLsrAttr {
     using Key = Mpls::RouterId;
     using Before = void;
     static uint32_t id() { return Kiv::attributeId<mappedLsrAttr>; }
   };
-  Peers mappedLsr() const { return mappedLsr_; }
-  bool mappedLsrHas(const Mpls::RouterId& router) const { return mappedLsr_.contains(router); }
+  Peers mappedLsr() const;
+  bool mappedLsrHas(const Mpls::RouterId& router) const;
   void mappedLsrIs(const Mpls::RouterId& router);
   void mappedLsrDel(const Mpls::RouterId& router);
 
@@ -65,6 +67,7 @@ class FecConfig final : public Kiv::Entity {
   };
   Vias viaAllIntf() const;
   bool viaAllIntfHas(const Mpls::FibVia& via) const;
+  bool viaAllIntfLeadsTo(const Zonet::IpGenAddr& nextHop) const;
   void viaAllIntfIs(const Mpls::FibVia& via);
   bool viaAllIntfDel(const Mpls::FibVia& via);
   void viaAllIntfDelAll();
@@ -86,7 +89,7 @@ class FecConfig final : public Kiv::Entity {
   Routers downstreamLsr() const;
   bool downstreamLsrHas(const Mpls::RouterId& router) const;
   // Whether one of them is in mappedLsr.
-  bool downstreamLsrMapped() const;
+  bool downstreamLsrMapped() const { return mappedDownstream_ > 0; }
 
   // The FEC's protection by TI-LFA; nobody is told of changes. The repair path that was chosen, and when it was
   // computed:
@@ -127,13 +130,24 @@ class FecConfig final : public Kiv::Entity {
     Kiv::Interned<Mpls::RouterId> router{};
   };
 
+  // A member of downstreamLsr, of mappedLsr, or of both.
+  struct Lsr {
+    Kiv::Interned<Mpls::RouterId> router;
+    uint32_t vias : 31 = 0;  // that lead to it
+    bool mapped : 1 = false;
+  };
+
+  Lsr lsr(Kiv::Interned<Mpls::RouterId> router) const;
+  void lsrIs(const Lsr& now);
+  // One via more, or fewer, leads to the router. Returns whether it has come into downstreamLsr or left it.
+  bool countVia(Kiv::Interned<Mpls::RouterId> router, bool more);
   Hop* find(const Mpls::FibVia& via);
   const Hop* find(const Mpls::FibVia& via) const { return const_cast<FecConfig*>(this)->find(via); }
   Hop& findOrAdd(const Mpls::FibVia& via);
   void removeIfUnused(Hop& hop);
 
-  Kiv::SmallArray<Hop, 1> hops_;  // in the order of their vias
-  Peers mappedLsr_;
+  Kiv::SmallArray<Hop, 1> hops_;    // in the order of their vias
+  Kiv::SmallArray<Lsr, 1> lsrs_;    // in the order of their routers
   std::unique_ptr<Repair> repair_;  // null for a FEC that was never protected
 };
 

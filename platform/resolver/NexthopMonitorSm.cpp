@@ -3,14 +3,17 @@
 namespace Routing {
 
 NexthopMonitorSm::NexthopMonitorSm(const Lumo::String& taskName, Ptr<const NexthopVrfStatus> status,
-                                   Ptr<NexthopBacklog> backlog, const Ptr<Zok::TaskScheduler>& scheduler)
+                                   Ptr<NexthopBacklog> backlog, const Ptr<Zok::TaskScheduler>& scheduler,
+                                   Ptr<const NexthopVrfConfig> asked)
     : status_(std::move(status)),
       backlog_(std::move(backlog)),
+      asked_(std::move(asked)),
       task_(this, scheduler, taskName, [this] { reportUsers(); }),
       formerAnswers_(this, scheduler, taskName) {
   watch<NexthopVrfStatus::nexthopAttr>(
       status_,
       [this](const Zonet::IpGenAddr& address, const NexthopStatusEntry* before) { handleAnswer(address, before); });
+  watch<NexthopVrfConfig::nexthopAttr>(asked_, [this](const Zonet::IpGenAddr& address) { handleRequest(address); });
 }
 
 void NexthopMonitorSm::handleInitialized() {
@@ -20,16 +23,26 @@ void NexthopMonitorSm::handleInitialized() {
 }
 
 void NexthopMonitorSm::handleFormerAnswer(const Zonet::IpGenAddr& address) {
+  if (!isAsked(address)) return;
   const ViasId id = viasIdOf(status_->nexthop(address));
   join(id, address);
   if (changedEarly_.find(id)) backlog_->backlogIs(address);
 }
 
 void NexthopMonitorSm::handleAnswer(const Zonet::IpGenAddr& address, const NexthopStatusEntry* before) {
-  const ViasId now = viasIdOf(status_->nexthop(address));
+  const bool asked = isAsked(address);
+  const ViasId now = asked ? viasIdOf(status_->nexthop(address)) : ViasId();
   if (before && viasIdOf(*before) != now) leave(viasIdOf(*before), address);
   join(now, address);
-  backlog_->backlogIs(address);
+  if (asked) backlog_->backlogIs(address);
+}
+
+void NexthopMonitorSm::handleRequest(const Zonet::IpGenAddr& address) {
+  const ViasId id = viasIdOf(status_->nexthop(address));
+  if (isAsked(address))
+    join(id, address);
+  else
+    leave(id, address);
 }
 
 void NexthopMonitorSm::handleVias(ViasId id) {

@@ -5,6 +5,7 @@
 #include "platform/kiv/StateMachine.h"
 #include "platform/lumo/Assert.h"
 #include "platform/resolver/NexthopBacklog.h"
+#include "platform/resolver/NexthopConfig.h"
 #include "platform/resolver/NexthopStatus.h"
 #include "platform/zok/WalkQueue.h"
 
@@ -21,8 +22,9 @@ class NexthopMonitorSm : public Kiv::StateMachine {
     KIV_FIELDS(ViasId, value)
   };
 
+  // asked: for a client that reads the answers to somebody else. All but these addresses are passed over.
   NexthopMonitorSm(const Lumo::String& taskName, Ptr<const NexthopVrfStatus> status, Ptr<NexthopBacklog> backlog,
-                   const Ptr<Zok::TaskScheduler>& scheduler);
+                   const Ptr<Zok::TaskScheduler>& scheduler, Ptr<const NexthopVrfConfig> asked = nullptr);
 
   virtual ViasId viasIdOf(const NexthopStatusEntry& answer) const = 0;
   // They have come, changed or gone.
@@ -41,6 +43,8 @@ class NexthopMonitorSm : public Kiv::StateMachine {
   void handleInitialized() override;
   void handleFormerAnswer(const Zonet::IpGenAddr& address);
   void handleAnswer(const Zonet::IpGenAddr& address, const NexthopStatusEntry* before);
+  void handleRequest(const Zonet::IpGenAddr& address);
+  bool isAsked(const Zonet::IpGenAddr& address) const { return !asked_ || asked_->nexthopHas(address); }
   void join(ViasId id, const Zonet::IpGenAddr& address);
   void leave(ViasId id, const Zonet::IpGenAddr& address);
   void reportUsers();
@@ -48,6 +52,7 @@ class NexthopMonitorSm : public Kiv::StateMachine {
 
   const Ptr<const NexthopVrfStatus> status_;
   const Ptr<NexthopBacklog> backlog_;
+  const Ptr<const NexthopVrfConfig> asked_;
   Kiv::Collection<Users> users_;
   std::deque<ViasId> changed_;
   std::optional<Addresses::Walk> reporting_;

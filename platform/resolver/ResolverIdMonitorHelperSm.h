@@ -9,8 +9,9 @@ class ResolverIdMonitorHelperSm final : public NexthopMonitorSm {
  public:
   ResolverIdMonitorHelperSm(const Lumo::String& client, Ptr<const NexthopVrfStatus> status, Ptr<NexthopBacklog> backlog,
                             const Ptr<const NexthopResolverVrfForwardingStatus>& forwardingStatus,
-                            const Ptr<Zok::TaskScheduler>& scheduler)
-      : NexthopMonitorSm(client + "-ResolverIdMonitor", std::move(status), std::move(backlog), scheduler) {
+                            const Ptr<Zok::TaskScheduler>& scheduler, Ptr<const NexthopVrfConfig> asked = nullptr)
+      : NexthopMonitorSm(client + "-ResolverIdMonitor", std::move(status), std::move(backlog), scheduler,
+                         std::move(asked)) {
     watch<NexthopResolverVrfForwardingStatus::nexthopResolverIdViaAttr>(
         forwardingStatus, [this](const ResolverId& id) { handleVias({id.value}); });
   }

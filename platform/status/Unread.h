@@ -11,9 +11,3 @@ class MplsConfig final : public Kiv::Entity {};
 namespace Ldp::LdpMemtab {
 class LdpLabelBindingTable final : public Kiv::Entity {};
 }  // namespace Ldp::LdpMemtab
-
-namespace Mpls {
-// Via sets of BGP, by number, and the prefixes that use them.
-class L3ViaSetInfo final : public Kiv::Entity {};
-class PrefixViaSetIndexInfo final : public Kiv::Entity {};
-}  // namespace Mpls

@@ -17,25 +17,30 @@ void removeLabel(Mpls::LabelBindingTable& table, const Mpls::FwdEqvClass& fec,
 CommonLibConsumerSm::CommonLibConsumerSm(Ptr<const LabelBindingTable> memtabLbtColl,
                                          Ptr<Mpls::LabelBindingTable> localLbt,
                                          Ptr<Mpls::LabelBindingTableColl> peerLbtColl,
-                                         Ptr<Zok::TaskScheduler> scheduler)
+                                         Ptr<Zok::TaskScheduler> scheduler,
+                                         Ptr<const LabelBindingTable> peerMemtabLbtColl)
     : shared_(memtabLbtColl ? std::move(memtabLbtColl) : Lumo::make<LabelBindingTable>()),
+      sharedOfPeers_(peerMemtabLbtColl ? std::move(peerMemtabLbtColl) : Lumo::make<LabelBindingTable>()),
       local_(std::move(localLbt)),
       peers_(std::move(peerLbtColl)),
       walks_(this, std::move(scheduler), "CommonLibConsumerSm") {
   using Shared = LabelBindingTable;
   using Sm = CommonLibConsumerSm;
-  handle<Shared::localLbtLabelAttr>(&Sm::handleLocalLabel);
-  handle<Shared::localLbtFilteredFecAttr>(&Sm::handleLocalFilter);
-  handle<Shared::localLbtUseEntropyLabelAttr>(&Sm::handleLocalDescription);
-  handle<Shared::localLbtFecLabelSetFlagsAttr>(&Sm::handleLocalDescription);
-  handle<Shared::peerLbtLabelAttr>(&Sm::handlePeerLabel);
-  handle<Shared::peerLbtFilteredFecAttr>(&Sm::handlePeerFilter);
-  handle<Shared::peerLbtUseEntropyLabelAttr>(&Sm::handlePeerDescription);
+  handle<Shared::localLbtLabelAttr>(shared_, &Sm::handleLocalLabel);
+  handle<Shared::localLbtFilteredFecAttr>(shared_, &Sm::handleLocalFilter);
+  handle<Shared::localLbtUseEntropyLabelAttr>(shared_, &Sm::handleLocalDescription);
+  handle<Shared::localLbtFecLabelSetFlagsAttr>(shared_, &Sm::handleLocalDescription);
+  for (const auto& table : {shared_, sharedOfPeers_}) {
+    handle<Shared::peerLbtLabelAttr>(table, &Sm::handlePeerLabel);
+    handle<Shared::peerLbtFilteredFecAttr>(table, &Sm::handlePeerFilter);
+    handle<Shared::peerLbtUseEntropyLabelAttr>(table, &Sm::handlePeerDescription);
+  }
 }
 
 template <class Attribute>
-void CommonLibConsumerSm::handle(void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&)) {
-  watch<Attribute>(shared_, [this, handler](const typename Attribute::Key& key) {
+void CommonLibConsumerSm::handle(const Ptr<const LabelBindingTable>& table,
+                                 void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&)) {
+  watch<Attribute>(table, [this, handler](const typename Attribute::Key& key) {
     if (reacting_)
       waiting_.push_back([this, handler, key] { (this->*handler)(key); });
     else
@@ -52,8 +57,14 @@ void CommonLibConsumerSm::react(Reaction reaction) {
 }
 
 template <class Attribute>
-void CommonLibConsumerSm::repeat(void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&)) {
-  walk(Attribute::of(*shared_), [this, handler](const auto& member) { (this->*handler)(member.key()); });
+void CommonLibConsumerSm::repeat(const LabelBindingTable& table,
+                                 void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&)) {
+  walk(Attribute::of(table), [this, handler](const auto& member) { (this->*handler)(member.key()); });
+}
+
+template <class Attribute>
+bool CommonLibConsumerSm::isSaid(const typename Attribute::Key& key) const {
+  return Attribute::read(*shared_, key) || Attribute::read(*sharedOfPeers_, key);
 }
 
 template <class Members, class Step>
@@ -66,10 +77,11 @@ void CommonLibConsumerSm::walk(const Members& members, Step step) {
 void CommonLibConsumerSm::handleInitialized() {
   using Shared = LabelBindingTable;
   using Sm = CommonLibConsumerSm;
-  repeat<Shared::localLbtFilteredFecAttr>(&Sm::handleLocalFilter);
-  repeat<Shared::peerLbtFilteredFecAttr>(&Sm::handlePeerFilter);
-  repeat<Shared::peerLbtLabelAttr>(&Sm::handlePeerLabel);
-  repeat<Shared::localLbtLabelAttr>(&Sm::handleLocalLabel);
+  repeat<Shared::localLbtFilteredFecAttr>(*shared_, &Sm::handleLocalFilter);
+  for (const auto& table : {shared_, sharedOfPeers_})
+    repeat<Shared::peerLbtFilteredFecAttr>(*table, &Sm::handlePeerFilter);
+  for (const auto& table : {shared_, sharedOfPeers_}) repeat<Shared::peerLbtLabelAttr>(*table, &Sm::handlePeerLabel);
+  repeat<Shared::localLbtLabelAttr>(*shared_, &Sm::handleLocalLabel);
 
   walk(local_->filteredFec(), [this](const auto& filtered) { handleLocalFilter(filtered.k); });
   walk(local_->binding(), [this](const Mpls::FecLabelSet& binding) {
@@ -93,7 +105,7 @@ void CommonLibConsumerSm::handleLocalLabel(const LocalLbtLabelKey& label) {
 }
 
 void CommonLibConsumerSm::handlePeerLabel(const PeerLbtLabelKey& label) {
-  if (shared_->peerLbtLabelHas(label)) {
+  if (isSaid<LabelBindingTable::peerLbtLabelAttr>(label)) {
     const auto binding = peers_->bindingTableIs(label.routerId)->bindingIs(label.fec);
     describe(*binding, label.routerId);
     binding->mplsLsIs(label.stack);
@@ -118,7 +130,7 @@ void CommonLibConsumerSm::describe(Mpls::FecLabelSet& binding) const {
 }
 
 void CommonLibConsumerSm::describe(Mpls::FecLabelSet& binding, const Mpls::RouterId& peer) const {
-  binding.useEntropyLabelIs(shared_->peerLbtUseEntropyLabelHas({peer, binding.fec()}));
+  binding.useEntropyLabelIs(isSaid<LabelBindingTable::peerLbtUseEntropyLabelAttr>({peer, binding.fec()}));
 }
 
 void CommonLibConsumerSm::handleLocalFilter(const Mpls::FwdEqvClass& fec) {
@@ -129,7 +141,7 @@ void CommonLibConsumerSm::handleLocalFilter(const Mpls::FwdEqvClass& fec) {
 }
 
 void CommonLibConsumerSm::handlePeerFilter(const RouterIdFecKey& key) {
-  if (shared_->peerLbtFilteredFecHas(key)) {
+  if (isSaid<LabelBindingTable::peerLbtFilteredFecAttr>(key)) {
     peers_->bindingTableIs(key.routerId)->filteredFecIs(key.fec, true);
   } else if (const auto table = peers_->bindingTable(key.routerId)) {
     table->filteredFecDel(key.fec);

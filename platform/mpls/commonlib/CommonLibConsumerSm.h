@@ -19,18 +19,24 @@ using Lumo::Ptr;
 // costs the same however large the tables are.
 class CommonLibConsumerSm final : public Kiv::StateMachine {
  public:
-  // Without a shared table there are no bindings.
+  // Without a shared table there are no bindings. A protocol may have a second one, of which only what it says of peers
+  // counts: that stands while either table says it.
   CommonLibConsumerSm(Ptr<const LabelBindingTable> memtabLbtColl, Ptr<Mpls::LabelBindingTable> localLbt,
-                      Ptr<Mpls::LabelBindingTableColl> peerLbtColl, Ptr<Zok::TaskScheduler> scheduler);
+                      Ptr<Mpls::LabelBindingTableColl> peerLbtColl, Ptr<Zok::TaskScheduler> scheduler,
+                      Ptr<const LabelBindingTable> peerMemtabLbtColl = nullptr);
 
  private:
   // Calls a handler for each change of the attribute. A change that is made by those who hear of this machine's own
   // output has its turn when the one under way is through, so no handler runs inside another.
   template <class Attribute>
-  void handle(void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&));
+  void handle(const Ptr<const LabelBindingTable>& table,
+              void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&));
   // Calls a handler for each member of the attribute, in slices.
   template <class Attribute>
-  void repeat(void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&));
+  void repeat(const LabelBindingTable& table, void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&));
+  // Whether either table has the key.
+  template <class Attribute>
+  bool isSaid(const typename Attribute::Key& key) const;
   template <class Members, class Step>
   void walk(const Members& members, Step step);
   template <class Reaction>
@@ -48,7 +54,7 @@ class CommonLibConsumerSm final : public Kiv::StateMachine {
   void handlePeerFilter(const RouterIdFecKey& key);
   void removeIfEmpty(const Mpls::LabelBindingTable& table);
 
-  const Ptr<const LabelBindingTable> shared_;
+  const Ptr<const LabelBindingTable> shared_, sharedOfPeers_;
   const Ptr<Mpls::LabelBindingTable> local_;
   const Ptr<Mpls::LabelBindingTableColl> peers_;
   bool reacting_ = false;

@@ -170,6 +170,33 @@ TEST(CommonLibConsumerSm, KeepsTheTablesEqualThroughChangesAndRestarts) {
   }
 }
 
+TEST(CommonLibConsumerSm, WhatIsSaidOfAPeerStandsWhileEitherTableSaysIt) {
+  std::mt19937 random(1);
+  const Protocol first, second;
+  Ptr<CommonLibConsumerSm> consumer;
+  for (int round = 0; round < 3'000; ++round) {
+    if (round % 30 == 0) consumer = nullptr;
+    (random() % 2 ? first : second).change(random);
+    if (round % 30 < 5) continue;
+    if (!consumer)
+      consumer =
+          Kiv::machine<CommonLibConsumerSm>(first.shared, first.local, first.peers, first.scheduler, second.shared);
+    first.scheduler->runUntilIdle();
+
+    const auto both = Lumo::make<LabelBindingTable>();
+    for (const auto& label : first.shared->localLbtLabel()) both->localLbtLabelIs(label);
+    for (const auto& entry : first.shared->localLbtFilteredFec()) both->localLbtFilteredFecIs(entry);
+    for (const auto& entry : first.shared->localLbtUseEntropyLabel()) both->localLbtUseEntropyLabelIs(entry);
+    for (const auto& entry : first.shared->localLbtFecLabelSetFlags()) both->localLbtFecLabelSetFlagsIs(entry);
+    for (const auto& shared : {first.shared, second.shared}) {
+      for (const auto& label : shared->peerLbtLabel()) both->peerLbtLabelIs(label);
+      for (const auto& entry : shared->peerLbtFilteredFec()) both->peerLbtFilteredFecIs(entry);
+      for (const auto& entry : shared->peerLbtUseEntropyLabel()) both->peerLbtUseEntropyLabelIs(entry);
+    }
+    ASSERT_EQ(first.consumed(), published(*both)) << "round " << round;
+  }
+}
+
 TEST(CommonLibConsumerSm, ARestartOnTheSameBindingsWakesNobody) {
   const Protocol protocol;
   const FwdEqvClass fec(Zonet::IpGenPrefix("10.0.0.1/32"));

@@ -1,0 +1,335 @@
+// The protocols say anything, in any order, and the agent stops, crashes and starts again. What it then publishes is
+// judged from what they have said, by rules that owe nothing to its code.
+//
+// Another protocol needs a Protocol, its rows in sources(), its changes in say(), and in mend() whatever lets history
+// decide.
+#include <gmock/gmock.h>
+
+#include <map>
+
+#include "platform/kiv/value/Text.h"
+#include "platform/lumo/Report.h"
+#include "platform/mpls/status/ApiStatus.h"
+#include "testbed/Bgp.h"
+#include "testbed/Ldp.h"
+#include "testbed/Published.h"
+#include "testbed/Resolver.h"
+#include "testbed/Seeds.h"
+
+namespace {
+
+using Kiv::Ptr, Mpls::FibVia, Mpls::RouterId, Mpls::LFib::Source, Testbed::Lines, Testbed::text;
+using Bindings = CommonLibMemtab::LabelBindingTable;
+using Fec = Mpls::FwdEqvClass;
+using Flags = Mpls::FecLabelSetFlags;
+using Stack = Mpls::MplsDynamicLabelStack;
+
+// Where a protocol sends the packets of a FEC.
+struct Way {
+  std::vector<FibVia> vias;  // primary, unlabelled, and on neither a management nor an internal interface
+  bool lookup = false, backupLookup = false;
+};
+
+// A label protocol, read from its mounted tables.
+struct Protocol {
+  std::set<Stack> stacksOf(const RouterId& peer, const Fec& fec) const {
+    std::set<Stack> stacks;
+    for (const auto& table : tables)
+      for (const auto& label : table->peerLbtLabel())
+        if (label.routerId == peer && label.fec == fec) stacks.insert(label.stack);
+    return stacks;
+  }
+  bool filters(const RouterId& peer, const Fec& fec) const {
+    return std::any_of(tables.begin(), tables.end(), [&](auto& t) { return t->peerLbtFilteredFecHas({peer, fec}); });
+  }
+
+  bool on;
+  std::vector<Ptr<Bindings>> tables;  // the first has the local bindings
+  std::function<RouterId(const FibVia&)> routerBehind;
+  std::function<Way(const Fec&)> wayTo;
+};
+
+struct LabelSource {
+  Source source;
+  Protocol local, peer;
+  bool Flags::*required = nullptr;
+};
+
+const Fec kFecs[] = {Fec("10.0.0.1/32"), Fec("10.0.0.2/32"), Fec("10.0.0.0/24"), Fec("2001:db8::1/128")};
+const Zonet::IpGenAddr kNextHops[] = {Zonet::IpGenAddr("10.0.1.1"), Zonet::IpGenAddr("10.0.1.2"),
+                                      Zonet::IpGenAddr("2001:db8:1::3")};
+const Zonet::IntfId kManagement("Management1");
+const Zonet::IntfId kIntfs[] = {Zonet::IntfId("Ethernet1"), Zonet::IntfId("Ethernet2"), Zonet::IntfId("Ethernet3"),
+                                kManagement};
+const Stack kStacks[] = {{3}, {200}, {201}, {300, 202}};
+constexpr uint32_t kViaSets = 3, kResolverIds = 2;
+
+struct World : Testbed::Router {
+  explicit World(std::mt19937& numbers) : random(numbers) {
+    host.scheduler()->sliceIs(1 + below(5));
+    config->mplsRoutingIs(true);
+    ldp.runningIs(true);
+    start();
+  }
+  uint32_t below(size_t end) { return static_cast<uint32_t>(random() % end); }
+  const auto& any(const auto& values) { return values[below(std::size(values))]; }
+  FibVia anyVia() { return {.nextHop = any(kNextHops), .intf = any(kIntfs), .weight = 1 + below(2)}; }
+
+  void step() {
+    if (below(60) == 0) {
+      below(2) ? stop() : crash();
+      start();
+      reserved.clear();
+    }
+    if (below(40) == 0) runFor(below(7));
+    say();
+    if (!config->mplsRouting()) reserved.clear();
+    for (uint32_t turns = below(8); turns; --turns) host.scheduler()->runNext();
+  }
+
+  void say() {
+    const Testbed::BgpLabels& family = below(3) ? bgp.lu : bgp.ls;
+    const RouterId bgpPeer = RouterId::fromAddress(any(kNextHops)), ldpPeer = Testbed::Ldp::peer(1 + below(2));
+    const uint32_t what = below(40);
+    if (what < 1) return config->mplsRoutingIs(below(8));
+    if (what < 2) return ldp.runningIs(below(6));
+    if (what < 3) return bgp.hasPeersIs(below(4));
+    if (what < 4) return config->mplsRoutingDisabledIntfIs(any(kIntfs), below(3) == 0);
+    if (what < 6) return ldp.neighbourIs(any(kNextHops), below(5) ? ldpPeer : RouterId());
+    if (what < 14) return sayBinding(*ldp.bindings, ldpPeer);
+    if (what < 22) return sayBinding(*family.bindings, bgpPeer);
+    if (what < 26) return sayBinding(*bgp.luPeerBindings, bgpPeer);
+    if (what < 34) return sayViaSet(family);
+    sayWay(below(4) ? resolver : overRsvp);
+  }
+
+  // Labels are few, so that FECs and sources contest them.
+  void sayBinding(Bindings& table, const RouterId& peer) {
+    const Fec fec = any(kFecs);
+    const Stack label{below(12) ? 100 + below(24) : 3}, stack = any(kStacks);
+    const uint32_t what = below(24);
+    if (what < 5) return table.localLbtLabelIs({fec, label});
+    if (what < 7)
+      for (const auto& bound : table.localLbtLabel())
+        if (bound.fec == fec) table.localLbtLabelDel(bound);
+    if (what < 7) return;
+    if (what < 10) return table.localLbtFecLabelSetFlagsIs({fec, {below(3) > 0, below(3) > 0, below(3) > 0}});
+    if (what < 11) return below(4) ? void(table.localLbtFilteredFecDel(fec)) : table.localLbtFilteredFecIs({fec});
+    if (what < 12)
+      return below(3) ? void(table.peerLbtFilteredFecDel({peer, fec})) : table.peerLbtFilteredFecIs({peer, fec});
+    if (what < 20) return table.peerLbtLabelIs({peer, fec, stack});
+    for (const auto& bound : table.peerLbtLabel())
+      if (bound.routerId == peer && (bound.fec == fec || what == 20)) table.peerLbtLabelDel(bound);
+  }
+
+  // Also under index 0, and as its own backup.
+  void sayViaSet(const Testbed::BgpLabels& family) {
+    const Mpls::ViaSetIndex index = below(10) ? 1 + below(kViaSets) : 0;
+    const uint32_t what = below(12);
+    if (what < 5) return family.viaSetOfIs(any(kFecs), index);
+    if (what < 6) return void(family.prefixes->prefixViaSetIndexDel(any(kFecs).prefix()));
+    if (what < 7) return void(family.viaSets->viaSetDel(index));
+    Mpls::L3ViaSetInfoEntry viaSet{index, below(2) ? below(kViaSets + 1) : 0, below(4) == 0};
+    for (uint32_t count = below(4); count; --count) viaSet.via.push_back(anyVia());
+    family.viaSets->viaSetIs(viaSet);
+  }
+
+  void sayWay(const Testbed::Resolver& one) {
+    const Zonet::IpGenAddr address = any(kFecs).prefix().ipGenAddr();
+    if (below(2)) return below(5) ? one.answerIs(address, 1 + below(kResolverIds)) : one.answerDel(address);
+    Routing::NexthopResolverIdVia vias;
+    for (uint32_t count = below(4); count; --count) {
+      const FibVia via = anyVia();
+      vias.insert({.nextHop = via.nextHop, .intf = via.intf, .weight = via.weight});
+    }
+    one.wayIs(1 + below(kResolverIds), vias);
+  }
+
+  // While what is named is missing, history rightly decides.
+  void mend() {
+    for (const Testbed::BgpLabels& family : {bgp.lu, bgp.ls}) {
+      for (const auto& entry : family.prefixes->prefixViaSetIndex())
+        if (entry.viaSetIndex == 0) family.prefixes->prefixViaSetIndexDel(entry.prefix);
+      for (Mpls::ViaSetIndex index = 1; index <= kViaSets; ++index)
+        if (!family.viaSets->viaSetHas(index) || family.viaSets->viaSet(index).backupViaSetIndex == index)
+          family.viaSets->viaSetIs({index, 0, below(3) == 0, {anyVia()}});
+    }
+    for (const Testbed::Resolver& one : {resolver, overRsvp})
+      for (uint32_t id = 1; id <= kResolverIds; ++id)
+        if (!one.ways->vrfIs(L3::DEFAULT_NS)->nexthopResolverIdViaHas({id})) one.wayIs(id, {});
+  }
+
+  static Way wayOf(const Testbed::BgpLabels& family, const Fec& fec) {
+    const auto entry = family.prefixes->prefixViaSetIndexFind(fec.prefix());
+    if (!entry) return {};
+    const auto viaSet = family.viaSets->viaSet(entry->viaSetIndex);
+    Way way{viaSet.via, viaSet.ipLookupVia,
+            viaSet.backupViaSetIndex && family.viaSets->viaSet(viaSet.backupViaSetIndex).ipLookupVia};
+    std::erase_if(way.vias, [](const FibVia& via) { return via.intf == kManagement; });
+    return way;
+  }
+
+  // LDP has paths to hosts only, and prefers those through RSVP.
+  Way wayOfLdp(const Fec& fec) const {
+    const Zonet::IpGenAddr address = fec.prefix().ipGenAddr();
+    Way way;
+    for (const Testbed::Resolver& one : {overRsvp, resolver}) {
+      const auto answers = one.answers->vrf(L3::DEFAULT_NS);
+      if (!way.vias.empty() || !answers || fec != Fec(Zonet::IpGenPrefix(address))) continue;
+      for (const auto& via : one.ways->vrf(L3::DEFAULT_NS)->nexthopResolverIdVia(answers->nexthop(address).resolverId))
+        if (via.intf != kManagement) way.vias.push_back({via.nextHop, via.intf, via.weight});
+    }
+    return way;
+  }
+
+  // In the order in which they win a label.
+  std::vector<LabelSource> sources() const {
+    const bool mpls = config->mplsRouting();
+    const Protocol ofLdp{
+        mpls && ldp.status->grStatuss(),
+        {ldp.bindings},
+        [this](const FibVia& via) { return RouterId{.rtrIdValue = ldp.neighbours->intfIpToLdpId(via.nextHop).lsrId}; },
+        [this](const Fec& fec) { return wayOfLdp(fec); }};
+    const Protocol lu{mpls,
+                      {bgp.lu.bindings, bgp.luPeerBindings},
+                      [](const FibVia& via) { return RouterId::fromAddress(via.nextHop); },
+                      [this](const Fec& fec) { return wayOf(bgp.lu, fec); }};
+    const Protocol ls{mpls && bgp.hasPeers(),
+                      {bgp.ls.bindings},
+                      [](const FibVia&) { return RouterId(); },
+                      [this](const Fec& fec) { return wayOf(bgp.ls, fec); }};
+    return {{Source::ldp, ofLdp, ofLdp},
+            {Source::bgpLu, lu, lu},
+            {Source::bgpLuToLdp, lu, ofLdp, &Flags::fecSrcProtoLdp},
+            {Source::ldpToBgpLu, ofLdp, lu, &Flags::fecSrcProtoBgpLu},
+            {Source::bgpLinkState, ls, ls}};
+  }
+
+  std::mt19937& random;
+  std::set<Mpls::LfibViaSetKey> reserved;  // as last seen, while the agent has run with MPLS on since
+  const Testbed::Bgp bgp{*this};
+  const Testbed::Ldp ldp{*this};
+  const Testbed::Resolver resolver{*this}, overRsvp{*this, Testbed::Resolver::kOverRsvp};
+};
+
+// What the agent has to publish.
+struct Expected {
+  explicit Expected(const World& w) : world(w) {
+    for (const LabelSource& source : world.sources()) {
+      if (!source.local.on || !source.peer.on) continue;
+      std::map<uint32_t, Lines> claims;
+      for (const auto& [fec, stack] : source.local.tables[0]->localLbtLabel()) {
+        const uint32_t label = stack.top().value();
+        if (const std::string route = routeOf(source, fec, label); !route.empty()) claims[label].insert(route);
+      }
+      routes.merge(claims);
+      outranked += claims.size();
+    }
+  }
+
+  // Empty when there is none.
+  std::string routeOf(const LabelSource& source, const Fec& fec, uint32_t label) {
+    const Way way = source.peer.wayTo(fec);
+    const Lines vias = viasOf(source, fec, way);
+    const Bindings& local = *source.local.tables[0];
+    if (label == 3 || local.localLbtFilteredFecHas(fec)) return "";
+    if (source.required && !(local.localLbtFecLabelSetFlags(fec).flags.*source.required)) return "";
+
+    const bool reserved = source.source == Source::bgpLu, ipv4 = fec.prefix().af() == Zonet::AddressFamily::ipv4;
+    const std::string lookup = text(!reserved ? "" : ipv4 ? "IPv4 " : "IPv6 ", "lookup in VRF default");
+    const std::string head = text(" label ", label, " (", source.source, ", ", fec, "): ");
+    if (way.lookup) return (reserved ? "transit" : "decap") + head + lookup;
+    std::string list;
+    for (const std::string& via : vias) list += (list.empty() ? "" : "; ") + via;
+    return list.empty() ? "" : "transit" + head + list + (way.backupLookup ? "; backup " + lookup : "");
+  }
+
+  // Other agents hear of a next router's label whether the FEC is allowed or not.
+  Lines viasOf(const LabelSource& source, const Fec& fec, const Way& way) {
+    Lines vias;
+    for (const FibVia& via : way.vias) {
+      if (world.config->mplsRoutingDisabledIntf(via.intf)) continue;
+      const RouterId router = source.peer.routerBehind(via);
+      for (const Stack& stack : source.peer.stacksOf(router, fec)) {
+        mappings.insert(text(fec, ' ', source.source));
+        if (!source.peer.filters(router, fec))
+          vias.insert(text(stack.top() == 3u ? "pop" : text("swap ", stack), " to ", via.nextHop, " on ", via.intf,
+                           via.weight == 1 ? "" : text(" weight ", via.weight)));
+      }
+    }
+    return vias;
+  }
+
+  const World& world;
+  std::map<uint32_t, Lines> routes;  // of the source that wins each label; any one of them is right
+  size_t outranked = 0;              // routes of the other sources, whose via sets may stand ready
+  Lines mappings;
+};
+
+// The via sets of the transit LFIB that BGP reserves, and how many others there and in the decapsulation LFIB have no
+// route.
+struct ViaSets {
+  explicit ViaSets(const World& world) {
+    for (const auto& lfib : {world.transit, world.decap}) {
+      std::set<Mpls::LfibViaSetKey> used;
+      for (const auto& route : lfib->lfibRoute()) used.insert(route.viaSetKey);
+      for (const auto& viaSet : lfib->viaSet()) {
+        if (viaSet.viaKeys() && viaSet.viaKey()[0].viaType == Mpls::LfibViaType::reservedIpLookup)
+          reserved.insert(viaSet.key());
+        else
+          unused += !used.contains(viaSet.key());
+      }
+    }
+  }
+  std::set<Mpls::LfibViaSetKey> reserved;
+  size_t unused = 0;
+};
+
+void judge(World& world, std::map<Source, int>& seen) {
+  const Expected expected(world);
+  Lines routes = Testbed::labelRoutes(world);
+  for (const auto& [label, allowed] : expected.routes) {
+    const auto found = std::find_first_of(routes.begin(), routes.end(), allowed.begin(), allowed.end());
+    ASSERT_NE(found, routes.end()) << "none of " << testing::PrintToString(allowed) << " in "
+                                   << testing::PrintToString(routes);
+    routes.erase(found);
+  }
+  EXPECT_THAT(routes, testing::IsEmpty());
+
+  Lines mappings;
+  for (const auto& [fec, sources] :
+       world.central<Mpls::Api::Status>("mpls/status")->dsMappingSourceColl()->dsMappingSource())
+    for (const Source source : sources) mappings.insert(text(fec, ' ', source));
+  EXPECT_EQ(mappings, expected.mappings);
+
+  const ViaSets viaSets(world);
+  EXPECT_LE(viaSets.unused, expected.outranked);
+  EXPECT_EQ(viaSets.reserved.size(), world.config->mplsRouting() ? 2u : 0u);
+  if (!world.reserved.empty()) {
+    EXPECT_EQ(viaSets.reserved, world.reserved);
+  }
+  world.reserved = viaSets.reserved;
+  for (const auto& lfib : {world.transit, world.decap})
+    for (const auto& route : lfib->lfibRoute()) ++seen[route.source];
+}
+
+TEST(LabelSourcesRandom, RoutesFollowFromWhatTheProtocolsSay) {
+  std::map<Source, int> seen;
+  std::vector<LabelSource> sources;
+  Testbed::forEachSeed(20, [&](std::mt19937& random) {
+    const Lumo::ReportedLines conflicts;
+    World world(random);
+    for (int round = 0; round < 30 && !testing::Test::HasFailure(); ++round) {
+      SCOPED_TRACE(round);
+      for (uint32_t steps = 1 + world.below(50); steps; --steps) world.step();
+      world.mend();
+      world.runFor(6);
+      judge(world, seen);
+    }
+    sources = world.sources();
+  });
+  if (!Testbed::usualSeeds() || HasFailure()) return;
+  for (const LabelSource& source : sources) EXPECT_GT(seen[source.source], 50) << source.source;
+}
+
+}  // namespace

@@ -1,0 +1,34 @@
+#pragma once
+#include "MplsAgent/state/LabelBindings.h"
+#include "platform/kiv/Machines.h"
+#include "platform/mpls/commonlib/CommonLibConsumerSm.h"
+
+// What the label sources take from BGP. Its bindings are imported here; its next hops come as via sets, which
+// LfibL3ViaSetInfoSm writes into the FecConfigs of each source that leads to BGP's peers.
+namespace MplsAgent {
+
+using Lumo::Ptr;
+
+// Fills the tables of BGP labeled unicast. BGP publishes the bindings of its peers in two tables, and moves them from
+// one to the other; of the second, only those count.
+class BgpLuMplsLibSmManager final : public Kiv::StateMachine {
+ public:
+  BgpLuMplsLibSmManager(LabelBindings bindings,
+                        Ptr<const CommonLibMemtab::LabelBindingTable> bgpLuCommonLibLabelBindingTable,
+                        Ptr<const CommonLibMemtab::LabelBindingTable> bgpLuPeerCommonLibLabelBindingTable,
+                        Ptr<Zok::TaskScheduler> scheduler);
+
+ private:
+  void handleInitialized() override;
+
+  const LabelBindings bindings_;
+  const Ptr<const CommonLibMemtab::LabelBindingTable> shared_, sharedOfPeers_;
+  const Ptr<Zok::TaskScheduler> scheduler_;
+  Kiv::Machines machines_;
+};
+
+// BGP link state has bindings alone. Nobody says which router is behind a next hop, so its labels can only be taken off
+// for a look-up.
+using BgpLsMplsLibSmManager = CommonLibMemtab::CommonLibConsumerSm;
+
+}  // namespace MplsAgent
