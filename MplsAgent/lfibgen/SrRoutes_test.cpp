@@ -236,6 +236,15 @@ TEST_P(ProtectedRoutes, StandFromTheChangeOfTheirRouteUntilItsReview) {
   EXPECT_EQ(tiLfaTunnels->entrys(), 0u);
 }
 
+TEST_P(ProtectedRoutes, WithViasOfTheirOwnOutlastTheirNeighbourUntilTheFibChanges) {
+  if (byAdjacency) return;
+  const std::string before = protectedRoute();
+  config->intfIpToId()->fibViaToIdDel(via(1));
+  EXPECT_EQ(protectedRoute(10), before);
+  sr->srRouteIs({kFec.prefix(), {7}, {20}});
+  EXPECT_EQ(route(6), "");
+}
+
 TEST_P(ProtectedRoutes, LetGoOfTheirTunnelWhenThePathEndsHereOrTheGeneratorEnds) {
   sr->srRouteIs({.prefix = kFec.prefix(), .popAndLookup = true});
   EXPECT_EQ(route(), "10.0.0.1/32: lookup automatic");
