@@ -25,7 +25,7 @@ struct Hop {
   SrcDstTuple routers;
   ProtoLinkKey link;
   bool perLink;       // the segment must lead over this link and no other
-  RouterId firstHop;  // only in the hop that leaves the P node
+  RouterId firstHop;  // only where it may take a global segment in place of the P node's label
 };
 
 struct HopLabel {
@@ -132,11 +132,14 @@ bool prependConnectingAdjSidLabel(const RepairLabels& in, const PqInfo& result, 
                                   BoundedMplsLabelStack& stack, uint8_t algo) {
   if (!isLinked(result, i)) return false;
   const bool isis = result.topoId.igpSource == Cspf::IgpSource::isis;
+  // The way to the owner of a global segment is that of algorithm 0, which may run into the failure where that of a
+  // flexible algorithm doesn't.
+  const bool firstHopLeadsThere = i == 0 && (algo == 0 || routerAt(result, 0) == firstHop);
   const Hop hop{.pqIdx = result.pqIdx,
                 .routers = {routerAt(result, i), routerAt(result, i + 1)},
                 .link = {static_cast<uint16_t>(isis ? result.topoId.level : 0), result.link[i]},
                 .perLink = in.adjSegmentConnectorMapV2 && algo != 0 && isis,
-                .firstHop = i == 0 ? firstHop : RouterId()};
+                .firstHop = firstHopLeadsThere ? firstHop : RouterId()};
   TRACE_HANDLER("Processing src: {}, dst: {}, linkId: {}, protoId: {}", hop.routers.src, hop.routers.dst,
                 getLinkIdFromLinkKey(hop.link.link), hop.link.protoId);
 

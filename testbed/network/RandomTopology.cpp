@@ -13,6 +13,7 @@ using Zonet::AddressFamily;
 // There are few more numbers than segments, so that one that is given up soon means something else.
 constexpr uint32_t kGlobalSids = 160, kLocalSids = 48;
 constexpr uint32_t kFirstLocalLabel = 5000, kFirstGlobalLabel = 7000, kUsualSrgb = 16000;
+constexpr uint32_t kCostly = 100;  // a metric
 
 struct Designer {
   uint32_t below(size_t limit) { return static_cast<uint32_t>(random() % limit); }
@@ -20,7 +21,7 @@ struct Designer {
   auto& anyOf(auto& all) { return all[below(all.size())]; }
   Node anyNode() { return below(topology.routers.size()); }
 
-  uint32_t metric() { return oneIn(6) ? 100 : 10 * (1 + below(2)); }
+  uint32_t metric() { return oneIn(6) ? kCostly : 10 * (1 + below(2)); }
   Mpls::LabelRange srgb(Node node) {
     if (variety.missingLabels && oneIn(12)) return {};
     const uint32_t size = variety.missingLabels && oneIn(6) ? 1 + below(kGlobalSids) : kGlobalSids;
@@ -92,6 +93,11 @@ struct Designer {
     const size_t count = variety.minRouters + below(variety.maxRouters - variety.minRouters + 1);
     for (Node node = 0; node < count; ++node) topology.routers.push_back({srgb(node), !oneIn(6), variety.protection});
     for (Node node = 0; node < count; ++node) addLink(node, (node + 1) % count);
+    for (Node node = 0; variety.costlyTwins && node < count; ++node) {
+      if (topology.links[node].flexAlgoMetric != kCostly) continue;
+      addLink(node, (node + 1) % count);
+      topology.links.back().flexAlgoMetric = kCostly;
+    }
     for (uint32_t chords = below(5); chords > 0; --chords) {
       const Node a = anyNode();
       addLink(a, (a + 1 + (oneIn(3) ? 0 : below(count - 1))) % count);

@@ -17,6 +17,7 @@ struct Variety {
   bool proxies = true;
   bool labelValues = true;    // as SIDs of global segments
   bool missingLabels = true;  // SRGBs that are too small or absent, node segments that are withdrawn
+  bool costlyTwins = false;   // ring links that a flexible algorithm shuns have a parallel one that is no better
   bool protection = false;    // fast reroute is on, and most segments want it
 };
 

@@ -26,7 +26,7 @@ Zonet::IpGenPrefix Topology::loopback(Node node, AddressFamily af) {
 
 Mpls::RouterId Topology::routerId(Node node) const {
   if (igp == Mpls::Protocol::isis) return Mpls::RouterId::isis({{0, 0, 0, 0, 0, byte(node)}}, kInstance);
-  return Mpls::RouterId::ospf(loopback(node, AddressFamily::ipv4).ipGenAddr(), kInstance);
+  return Mpls::RouterId::ospf(loopback(node, AddressFamily::ipv4).ipGenAddr());
 }
 
 std::optional<Node> Topology::nodeOf(const Mpls::RouterId& id) const {
