@@ -6,6 +6,7 @@
 #include "platform/host/StagesHelper.h"
 #include "platform/kiv/Cell.h"
 #include "platform/kiv/value/Text.h"
+#include "platform/mpls/commonlib/LabelBindingTable.h"
 #include "platform/mpls/status/ApiStatus.h"
 #include "platform/resolver/NexthopConfig.h"
 #include "platform/tunnel/StaticTunnelTable.h"
@@ -124,7 +125,9 @@ Lines tunnels(const Router& router) {
   for (const char* name : {"ldp", "isisSr", "ospfSr", "isisFlexAlgo"})
     if (const auto table = store.entity<IgpTunnelTable>(folder + name))
       for (const auto& tunnel : table->entry())
-        lines.insert(text(name, " tunnel ", tunnel.tunnelId, " to ", tunnel.tep, ": ", listed(tunnel.via, tunnelVia)));
+        lines.insert(text(name, " tunnel ", tunnel.tunnelId, " to ", tunnel.tep,
+                          tunnel.colorDefined ? text(" (colour ", tunnel.color, ")") : "", ": ",
+                          listed(tunnel.via, tunnelVia)));
   if (const auto table = store.entity<StaticTunnelTable>(folder + "static"))
     for (const auto& tunnel : table->entry())
       lines.insert(text("static tunnel ", tunnel.tunnelId, " (", tunnel.name, ") to ", tunnel.tep, ": ",
@@ -134,6 +137,19 @@ Lines tunnels(const Router& router) {
     for (const auto& tunnel : table->entry())
       lines.insert(text("tiLfa tunnel ", tunnel.tunnelId, ": ", tunnelVia(tunnel.via),
                         tunnel.hasBackupVia ? "; backup " + tunnelVia(tunnel.backupVia) : ""));
+  return lines;
+}
+
+Lines srBindings(const Router& router) {
+  Lines lines;
+  for (const char* name : {"isisV4", "isisV6", "ospf"}) {
+    const auto table =
+        router.host.sharedMemory()->entity<CommonLibMemtab::LabelBindingTable>(text("mpls/labelBindingTables/", name));
+    if (!table) continue;
+    for (const auto& own : table->localLbtLabel()) lines.insert(text(name, " label ", own.stack, " for ", own.fec));
+    for (const auto& its : table->peerLbtLabel())
+      lines.insert(text(name, " label ", its.stack, " for ", its.fec, " at ", its.routerId));
+  }
   return lines;
 }
 

@@ -21,6 +21,8 @@ std::string describe(const Mpls::LfibStatus& lfib, Zonet::MplsLabel label);
 Lines labelRoutes(const Router& router);
 // The entries of all tunnel tables.
 Lines tunnels(const Router& router);
+// The labels of prefix segments, this router's and its peers'.
+Lines srBindings(const Router& router);
 // What the resolvers are asked.
 Lines requests(const Router& router);
 // Which label sources make routes from label bindings.
