@@ -9,6 +9,7 @@
 #include "platform/mpls/commonlib/LabelBindingTable.h"
 #include "platform/mpls/status/ApiStatus.h"
 #include "platform/resolver/NexthopConfig.h"
+#include "platform/srstatus/Status.h"
 #include "platform/tunnel/StaticTunnelTable.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
 
@@ -161,6 +162,43 @@ Lines requests(const Router& router) {
                                     {"l3/nexthop-resolver/config/mplsMulticast", "a multicast route's way"}})
     for (const auto& vrf : router.central<Routing::NexthopConfig>(path)->vrf())
       for (const auto& address : vrf.nexthop()) lines.insert(text("request for ", asked, " to ", address));
+  return lines;
+}
+
+static std::string words(const Cspf::PathConstraint& constraint) {
+  const auto& [node, intf] = constraint.excludeNode;
+  return text("in ", constraint.topoId, constraint.algo ? text(" by algorithm ", +constraint.algo) : "", " without ",
+              node ? text(node, " behind ", intf) : text(constraint.excludeIntf),
+              constraint.excludeSrlg ? ", nor its risks" : "",
+              constraint.excludeSrlg && constraint.srlgStrict != true ? " if possible" : "");
+}
+
+Lines cspfRequests(const Router& router) {
+  Lines lines;
+  for (const char* name : {"tilfa", "tilfaisis", "tilfaospf"}) {
+    const auto client = Lumo::cast<Cspf::Client>(router.central<Kiv::Dir>("te/cspf/client")->entityPtr(name));
+    for (const auto af : {Zonet::AddressFamily::ipv4, Zonet::AddressFamily::ipv6}) {
+      if (client && client->addressFamily(af)) lines.insert(text("CSPF client ", name, " for ", af));
+      const auto config = router.shared<Cspf::Config>(text("te/cspf/config/vrf/default/", af, "/", name));
+      for (const auto& [key, constraint, sequence] : config->pathConfig())
+        lines.insert(text("CSPF request ", key.id, " of ", name, ", ", af, ", sequence ", sequence, ": to ", key.dst,
+                          ' ', words(constraint)));
+    }
+  }
+  return lines;
+}
+
+Lines protectedSegments(const Router& router) {
+  Lines lines;
+  for (const char* igp : {"isis", "ospf"}) {
+    const auto table = router.shared<Memtab::SegmentRouting::ProtectedSegment>(
+        text("segmentrouting/protectedSegments/", igp, "/default"));
+    for (const auto& key : table->protectedPfxSegment())
+      lines.insert(text(igp, " prefix segment ", buildFec(key), " is protected"));
+    for (const auto& key : table->protectedAdjSegment())
+      lines.insert(text(igp, key.isIpv6 ? " IPv6" : "", " adjacency segment ", key.sid.isValue ? "" : "with index ",
+                        key.sid.number, " is protected"));
+  }
   return lines;
 }
 

@@ -25,6 +25,10 @@ Lines tunnels(const Router& router);
 Lines srBindings(const Router& router);
 // What the resolvers are asked.
 Lines requests(const Router& router);
+// The agent as a client of the CSPF service, and what it asks there.
+Lines cspfRequests(const Router& router);
+// The segments that have a repair path.
+Lines protectedSegments(const Router& router);
 // Which label sources make routes from label bindings.
 Lines labelSources(const Router& router);
 // The stages of a switchover that are complete.
