@@ -164,9 +164,7 @@ void MplsConfigSm::updateResolvedRouteStatus(const Rkm& rkm) {
     record(*route, std::move(vias.viaSet), vias.fecMissing);
   else
     routeResolvedViaSet_.take(rkm);
-  routeToNhgs_.valuesAre(rkm, vias.groups);
-  bgpPeerMonitoredRoute_.valuesAre(rkm, vias.peers);
-  nexthops_.nexthopsAre(rkm, vias.hops);
+  updateDependencies(rkm, vias);
   if (!restarting_) updateRoute_.add(rkm);
 }
 
@@ -179,6 +177,21 @@ void MplsConfigSm::record(const Route& route, Mpls::ViaSet viaSet, bool fecMissi
   recorded->transientFailed = fecMissing && !viaSet;
   recorded->fecId = optimize ? getFecIdForConfigRoute(route, viaSet, *nexthopStatus_) : Memtab::Fib::FecId();
   recorded->viaSet = std::move(viaSet);
+}
+
+void MplsConfigSm::updateDependencies(const Rkm& rkm, const ResolvedVias& vias) {
+  for (const std::string& group : routeToNhgs_.values(rkm))
+    if (!vias.groups.contains(group)) TRACE_DECISION("Delete mapping from nhg {} to route {}", group, rkm);
+  for (const std::string& group : vias.groups) TRACE_DECISION("Add mapping between route {} and nhg {}", rkm, group);
+  routeToNhgs_.valuesAre(rkm, vias.groups);
+
+  if (!vias.peers.empty())
+    TRACE_DECISION("Adding route to BGP peer monitored set{}", rkm);
+  else if (bgpPeerMonitoredRoute_.keyHas(rkm))
+    TRACE_DECISION("Deleting route from BGP peer monitored set{}", rkm);
+  bgpPeerMonitoredRoute_.valuesAre(rkm, vias.peers);
+
+  nexthops_.nexthopsAre(rkm, vias.hops);
 }
 
 void MplsConfigSm::updateResolvedRouteKeyMetric(bool isResolved, const Rkm& rkm) {

@@ -56,6 +56,7 @@ class MplsConfigSm final : public Kiv::StateMachine {
 
   void updateResolvedRouteStatus(const Rkm& rkm);
   void record(const Mpls::Route& route, Mpls::ViaSet viaSet, bool fecMissing);
+  void updateDependencies(const Rkm& rkm, const ResolvedVias& vias);
   void updateResolvedRouteKeyMetric(bool isResolved, const Rkm& rkm);
   void finishResolveRouteReview();
   void updateRoute(const Rkm& rkm);

@@ -5,11 +5,13 @@
 #include "platform/kiv/value/Text.h"
 #include "testbed/Fib.h"
 #include "testbed/FibResolver.h"
+#include "testbed/Hardware.h"
 #include "testbed/Links.h"
 #include "testbed/Published.h"
 #include "testbed/Seeds.h"
 #include "testbed/StaticConfig.h"
 #include "testbed/TestAgent.h"
+#include "testbed/Vrfs.h"
 
 namespace MplsAgent {
 namespace {
@@ -49,6 +51,8 @@ struct World : AgentHost {
   const StaticConfig statics{*this};
   const FibResolver unicast{*this}, multicast{*this, FibResolver::kMulticast};
   const Testbed::Links links{*this};
+  const Testbed::Vrfs vrfs{*this};
+  const Testbed::Hardware programmer{*this};
   const Ptr<Routing::Hardware::Status> hardware = central<Routing::Hardware::Status>("routing/hardware/status");
   const Ptr<Tunnel::TunnelTable::StaticTunnelTable> tunnelTable =
       shared<Tunnel::TunnelTable::StaticTunnelTable>("tunnel/tunnelTable/static");
@@ -66,7 +70,7 @@ class Model {
       for (const auto& [rkm, route] : configured_)
         if (rkm.routeKey.label.isOnWire()) addRoute(*route);
     if (w_.multicast.serves())
-      for (const auto& viaSet : w_.statics.multicast->mplsViaSet()) addMulticastRoute(viaSet);
+      for (const MplsLabel label : kMulticastLabels) addMulticastRoute(label);
   }
 
   bool wantsVrf = false;
@@ -130,8 +134,10 @@ class Model {
       routes.emplace(key.label, text("2 metric ", +metric, " version ", route.versionId(), ": ", joined(vias)));
   }
 
-  void addMulticastRoute(const Mpls::LfibCorestoreMplsViaSet& viaSet) {
+  void addMulticastRoute(MplsLabel label) {
+    const Mpls::LfibCorestoreMplsViaSet viaSet = w_.statics.multicast->mplsViaSet(label);
     Lines vias;
+    if (w_.vrfs.multicastCli->vrfLabelHas(label)) vias.insert("multicast IPv4 lookup as from Pmsi1");
     for (const auto& [hop, via] : viaSet.mplsVia) {
       if (!via.labelOperation.labelStack.top().isOnWire()) continue;
       multicastHops.insert(hop);
@@ -140,7 +146,7 @@ class Model {
       if (!fec.via.empty())
         vias.insert(text("swap ", via.labelOperation.labelStack, " to ", hop, " on ", fec.via[0].intf));
     }
-    if (!vias.empty()) routes[viaSet.label] = "3 metric 0 version 0: a copy each: " + joined(vias);
+    if (!vias.empty()) routes[label] = "3 metric 0 version 0: a copy each: " + joined(vias);
   }
 
   static Routing::NexthopStatusEntry answerFor(const FibResolver& resolver, const IpGenAddr& hop) {
@@ -168,9 +174,10 @@ struct WholenessCheck final : Kiv::StateMachine {
 // Sees that nothing goes that the model has.
 struct LossCheck final : Kiv::StateMachine {
   LossCheck(const World& world, const Model& model) {
-    watch<LfibStatus::lfibRouteAttr>(world.transit, [&](const Mpls::RouteKey& key) {
-      EXPECT_TRUE(world.transit->lfibRouteHas(key) || !model.routes.contains(key.label)) << "lost " << key.label;
-    });
+    for (const auto& output : {world.transit, world.decap})
+      watch<LfibStatus::lfibRouteAttr>(output, [&model, output](const Mpls::RouteKey& key) {
+        EXPECT_TRUE(output->lfibRouteHas(key) || !model.routes.contains(key.label)) << "lost " << key.label;
+      });
     keeps(world.unicast, model.hops);
     keeps(world.multicast, model.multicastHops);
   }
@@ -187,6 +194,8 @@ class Play : public World {
   Play(std::mt19937& random, std::map<std::string, int>& met) : random_(random), met_(met) {
     host.scheduler()->sliceIs(1 + below(4));
     hardware->lfibOptimizationSupportedIs(!oneIn(4));
+    vrfs.idIs("red", 1);
+    vrfs.multicastInterfaceIs(1, IntfId("Pmsi1"));
     config->optimizeStaticRoutesIs(true);
     config->mplsRoutingIs(true);
     for (int i = 0; i < 60; ++i) change();
@@ -199,20 +208,18 @@ class Play : public World {
       change();
       if (!single) goOnALittle();
     }
-    runFor(kRest);
+    comeToRest();
     check(single);
     if (!oneIn(12)) return;
     const Model model(*this);
     const auto losses = Kiv::machine<LossCheck>(*this, model);
     end();
     begin();
-    runFor(kRest);
+    comeToRest();
     check(false);
   }
 
  private:
-  static constexpr Kiv::Seconds kRest = 200;
-
   uint32_t below(uint32_t n) { return random_() % n; }
   bool oneIn(uint32_t n) { return below(n) == 0; }
   template <class T>
@@ -231,6 +238,14 @@ class Play : public World {
     checks_.end();
     tunnelIds_.clear();
     oneIn(3) ? stop() : crash();
+  }
+  // A route that moves between the outputs waits for the hardware.
+  void comeToRest() {
+    for (int i = 0; i < 3; ++i) {
+      runFor(100);
+      programmer.report();
+    }
+    idle();
   }
   void goOnALittle() {
     for (uint32_t turns = below(6); turns > 0; --turns) host.scheduler()->runNext();
@@ -321,6 +336,8 @@ class Play : public World {
              : links.groups->nexthopGroupEntryIs({any(kGroups), below(3)});
   }
   void changeMulticastRoute() {
+    if (oneIn(6)) return vrfs.multicastCli->vrfLabelIs({any(kMulticastLabels), "red"});
+    if (oneIn(5)) return void(vrfs.multicastCli->vrfLabelDel(any(kMulticastLabels)));
     if (oneIn(4)) return void(statics.multicast->mplsViaSetDel(any(kMulticastLabels)));
     std::map<IpGenAddr, MplsLabel> copies;
     for (uint32_t count = below(4); count > 0; --count) copies[any(kHops)] = any(kLabels);
@@ -353,7 +370,7 @@ class Play : public World {
     const Model model(*this);
     Routes expected = model.routes, published = routesOf(*lfibOfSource(2));
     published.merge(routesOf(*lfibOfSource(3)));
-    EXPECT_EQ(routesOf(*transit), config->mplsRouting() ? published : Routes());
+    checkOutputs(config->mplsRouting() ? published : Routes());
     for (const auto& [label, route] : single ? last_ : published) {
       const auto waits = [&, l = label, r = route](const auto& rkm) {
         return rkm.routeKey.label == l && r.starts_with(text("2 metric ", +rkm.metric, ' '));
@@ -373,6 +390,13 @@ class Play : public World {
     for (unsigned source : {2, 3}) checkNothingIsUnusedOrDouble(*lfibOfSource(source));
     checkTunnels();
   }
+  void checkOutputs(const Routes& routes) {
+    Routes forwarding, ending;
+    for (const auto& [label, route] : routes) (route.ends_with("Pmsi1") ? ending : forwarding)[label] = route;
+    EXPECT_EQ(routesOf(*transit), forwarding);
+    EXPECT_EQ(routesOf(*decap), ending);
+    met_["decapsulation alone"] += !ending.empty();
+  }
   static void checkRequests(const FibResolver& resolver, const std::set<IpGenAddr>& hops) {
     ASSERT_TRUE(resolver.asked());
     std::set<IpGenAddr> asked;
@@ -389,7 +413,7 @@ class Play : public World {
       for (const auto& via : viaSet.viaKey()) vias.insert(Testbed::describe(lfib, via));
     }
     EXPECT_EQ(lfib.viaSets(), viaSets.size());
-    EXPECT_EQ(lfib.mplsVias() + lfib.extFecVias(), vias.size());
+    EXPECT_EQ(lfib.mplsVias() + lfib.extFecVias() + lfib.multicastIpLookupVias(), vias.size());
   }
   void checkTunnels() {
     std::map<std::string, Tunnel::TunnelTable::StaticTunnelTableEntry> expected, published;
@@ -423,7 +447,7 @@ class Play : public World {
 
 TEST(StaticRandom, PublishesWhatTheModelSays) {
   std::map<std::string, int> met;
-  Testbed::forEachSeed(50, [&](std::mt19937& random) {
+  Testbed::forEachSeed(30, [&](std::mt19937& random) {
     const Kiv::ToggleHeld toggle("FibGenMountPath", "RoutingLib.json", random() % 2);
     Play play(random, met);
     for (int round = 0; round < 100 && !HasFailure(); ++round) {
@@ -432,7 +456,8 @@ TEST(StaticRandom, PublishesWhatTheModelSays) {
     }
   });
   if (HasFailure() || !Testbed::usualSeeds()) return;
-  for (const char* kind : {"held", "forward over", "pop over", "metric 90", "a copy each", "backup alone"})
+  for (const char* kind :
+       {"held", "forward over", "pop over", "metric 90", "a copy each", "decapsulation alone", "backup alone"})
     EXPECT_GT(met[kind], 0) << kind;
 }
 

@@ -23,15 +23,10 @@ bool isResolvedViaSetOptimizable(const Mpls::RouteKey& routeKey, const Mpls::Via
 // Only the top label of each via is sent.
 void createMemtabVias(const Mpls::ViaSet& resolved, Mpls::ConsolidatedLfibRoute& route) {
   for (const Mpls::Via& via : resolved.via()) {
-    Zonet::DynamicMplsLabelStack labels;
-    if (via.labelStack.top().isOnWire()) labels.push_back(via.labelStack.top());
-    route.mplsViaIs({.labelStack = labels,
-                     .weight = via.weight,
-                     .intf = via.intf,
-                     .nextHop = via.nextHop,
-                     .labelAction = via.labelAction,
-                     .payloadType = via.payloadType,
-                     .code = via.code});
+    Mpls::LfibMplsVia added = Mpls::LfibMplsVia::of(via);
+    added.labelStack = {};
+    if (via.labelStack.top().isOnWire()) added.labelStack.push_back(via.labelStack.top());
+    route.mplsViaIs(std::move(added));
     if (route.mplsVias() == Mpls::LfibViaSet::maxVias) {
       TRACE_AT(1, "Reached max via");
       return;
