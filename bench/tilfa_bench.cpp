@@ -26,7 +26,7 @@ class Network : public bench::TimedRouter {
     config->mplsRoutingIs(true);
     central<Routing::Hardware::Status>("routing/hardware/status")->nexthopGroupMplsLabelStackSizeIs(6);
     igp_.enable(router(routers), srgb(routers));
-    igp_.status->v4FrrEnabledIs(true);
+    fastRerouteIs(true);
     for (uint32_t n = 0; n < kNeighbours; ++n) {
       igp_.neighbourIs(nextHop(n), router(n));
       fib_.adjacencyIs({{1 + n}, {{nextHop(n).nextHop, nextHop(n).intf}}});
@@ -57,9 +57,10 @@ class Network : public bench::TimedRouter {
     wait(1);
   }
 
+  void fastRerouteIs(bool on) const { igp_.status->v4FrrEnabledIs(on); }
+
   // Each prefix leads into a tunnel of its own, whose backup has the labels of its result.
   void expectBackups(benchmark::State& state, uint32_t resultsUsed, uint32_t firstHopShift = 0) const {
-    const auto tunnels = shared<Tunnel::TunnelTable::TiLfaTunnelTable>("tunnel/tunnelTable/tiLfa");
     if (tunnels->entrys() != prefixes) state.SkipWithError("the number of tunnels is wrong");
     for (uint32_t i = 0; i < prefixes; ++i) {
       const PqIdx index = i / kPrefixesOfARouter % resultsUsed;
@@ -75,6 +76,8 @@ class Network : public bench::TimedRouter {
 
   const uint32_t routers, prefixes, results;
   const Testbed::CspfService cspf{*this};
+  const Kiv::Ptr<const Tunnel::TunnelTable::TiLfaTunnelTable> tunnels =
+      shared<Tunnel::TunnelTable::TiLfaTunnelTable>("tunnel/tunnelTable/tiLfa");
 
  private:
   static constexpr uint32_t kAdjacencyLabel = 5000;
@@ -131,6 +134,19 @@ void oneResultChanges(benchmark::State& state) {
   state.SetItemsProcessed(network.prefixes);
 }
 
+// All requests, backups and tables of Q nodes go.
+void fastRerouteGoesOff(benchmark::State& state) {
+  Network network(state.range(0), state.range(1));
+  network.answer(network.results);
+  network.report(state);
+  for (auto _ : state) {
+    network.once([&] { network.fastRerouteIs(false); });
+    network.wait(1);
+  }
+  if (network.tunnels->entrys() || network.cspf.config->pathConfigs()) state.SkipWithError("something is left");
+  network.report(state);
+}
+
 // Enough for the neighbours and the Q nodes.
 int64_t routers(uint32_t full) { return std::max(bench::size(full), 2 * Network::kNeighbours); }
 
@@ -149,5 +165,11 @@ BENCHMARK(oneResultChanges)
     ->ArgName("routers")
     ->Arg(routers(1000))
     ->Arg(routers(4000))
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(fastRerouteGoesOff)
+    ->Name("fast reroute goes off")
+    ->ArgNames({"routers", "Q nodes"})
+    ->Args({routers(1000), bench::size(100)})
     ->Iterations(1)
     ->Unit(benchmark::kMillisecond);
