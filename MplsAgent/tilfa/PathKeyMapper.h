@@ -37,7 +37,7 @@ class PathKeyMapper final : public Kiv::Entity {
     const auto gone = std::exchange(requests[static_cast<size_t>(mode)], nullptr);
     if (!gone) return;
     const bool stillHeld = requests[0] == gone || requests[1] == gone;
-    if (requests == PathConfigByConstraint())
+    if (!requests[0] && !requests[1])
       pcBySegmentDel(key);
     else
       pcBySegmentIs(key, std::move(requests));
