@@ -18,9 +18,6 @@ Mpls::RouterId routerId(uint32_t n) {
 Mpls::FibVia viaTo(uint32_t n) { return {bench::address(1, n), Zonet::IntfId(Testbed::text("Ethernet", n + 1))}; }
 
 struct SrRouter : bench::TimedRouter {
-  // As many as one turn of the IGP publishes: each costs a label for every neighbour.
-  static constexpr uint32_t kSegmentsOfATurn = 100;
-
   // Adjacency n + 1 of the FIB leads over neighbour n and the next.
   explicit SrRouter(const benchmark::State& state) : prefixes(static_cast<uint32_t>(state.range(0))) {
     config->mplsRoutingIs(true);
@@ -37,13 +34,10 @@ struct SrRouter : bench::TimedRouter {
   void fill() {
     const uint32_t routers = std::max(adjacencies, kNeighbours);
     forEach(routers, [&](uint32_t n) { isis.globalBlockIs(routerId(n), {200'000 + n, kSrgbSize}); });
-    forEach(
-        prefixes,
-        [&](uint32_t i) {
-          isis.prefixSegmentIs({bench::fec(i).prefix()}, {.sid = {i}, .routerId = routerId(i % routers)});
-          isis.routeIs({bench::fec(i).prefix()}, {i % kNeighbours + 1});
-        },
-        kSegmentsOfATurn);
+    forEach(prefixes, [&](uint32_t i) {
+      isis.prefixSegmentIs({bench::fec(i).prefix()}, {.sid = {i}, .routerId = routerId(i % routers)});
+      isis.routeIs({bench::fec(i).prefix()}, {i % kNeighbours + 1});
+    });
     forEach(adjacencies, [&](uint32_t i) {
       const uint32_t n = i % kNeighbours;
       if (i < kNeighbours)

@@ -24,9 +24,12 @@ SrPeerLabelBindingTableSm::SrPeerLabelBindingTableSm(Kiv::Ptr<const SrStatus> co
       segments_(memtabStatus_),
       tables_(std::move(tables)),
       bindingTableRequests_(std::move(bindingTableRequests)),
-      reviewTask_(this, std::move(scheduler), "RouterIdReviewTask", [this] { drainReviewQueue(); }) {
+      reviewTask_(this, scheduler, "RouterIdReviewTask", [this] { drainReviewQueue(); }),
+      endOfTurnTask_(this, scheduler, "SrSegmentBurstTask", [this] { newInThisTurn_ = 0; }),
+      newSegments_(this, std::move(scheduler), "SrSegmentReviewTask", [this](auto& key) { handlePrefixSegment(key); }) {
   PrefixSegments::tables([this]<class Table>() {
-    watch<Table>(memtabStatus_, [this](const auto& key) { handlePrefixSegment(PrefixAlgoKey::of(key)); });
+    watch<Table>(memtabStatus_,
+                 [this](const auto& key, const auto* before) { handleSegmentChange(PrefixAlgoKey::of(key), !before); });
   });
   watch<PeerBindingTableRequests::dsRouterAttr>(bindingTableRequests_,
                                                 [this](const RouterId& router) { addToReviewQueue(router); });
@@ -95,6 +98,14 @@ void SrPeerLabelBindingTableSm::addOrDeletePeerLabelBindingTable(const RouterId&
 std::optional<PrefixSegmentInfo> SrPeerLabelBindingTableSm::segment(const PrefixAlgoKey& key) const {
   const PrefixSegmentInfo* info = segments_.find(key);
   return info && canAddPlbtEntry(*info) ? std::optional(*info) : std::nullopt;
+}
+
+void SrPeerLabelBindingTableSm::handleSegmentChange(const PrefixAlgoKey& key, bool isNew) {
+  if (isNew) endOfTurnTask_.scheduleTask();
+  if (isNew && ++newInThisTurn_ > kNewSegmentsAtOnce)
+    newSegments_.add(key);
+  else
+    handlePrefixSegment(key);
 }
 
 void SrPeerLabelBindingTableSm::handlePrefixSegment(const PrefixAlgoKey& key) {

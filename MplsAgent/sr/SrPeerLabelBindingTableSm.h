@@ -5,13 +5,14 @@
 #include "MplsAgent/sr/SrLabels.h"
 #include "MplsAgent/state/PeerBindingTableRequests.h"
 #include "platform/srstatus/PrefixSegments.h"
-#include "platform/zok/TaskScheduler.h"
+#include "platform/zok/ReviewQueue.h"
 
 namespace MplsAgent {
 
 // Keeps a binding table for each requested router of an IGP, with the label that this peer expects for each prefix
 // segment. A change that concerns one segment is written within its notice, for all peers or for one. A router that is
-// requested or no longer, or has a new SRGB, waits for its review, which goes through all segments in slices.
+// requested or no longer, or has a new SRGB, waits for its review, which goes through all segments in slices. So do
+// new segments wait when very many come in one turn: until then they only lack labels, and have no wrong ones.
 //
 // The collections must be empty at the start, and are left as they are at the end.
 class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
@@ -31,6 +32,7 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
 
  private:
   using PrefixAlgoKey = Mpls::SegmentRouting::PrefixAlgoKey;
+  static constexpr uint32_t kNewSegmentsAtOnce = 32;
   // The review under way, and how far it has come.
   struct Review {
     Review(const Mpls::RouterId& peer, const Memtab::SegmentRouting::PrefixSegments& all)
@@ -43,6 +45,7 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
   void addToReviewQueue(const Mpls::RouterId& router);
   void drainReviewQueue();
   void addOrDeletePeerLabelBindingTable(const Mpls::RouterId& router);
+  void handleSegmentChange(const PrefixAlgoKey& key, bool isNew);
   void handlePrefixSegment(const PrefixAlgoKey& key);
   void updatePeerLabelBindingForPrefixFromRouter(const PrefixAlgoKey& key, const Mpls::RouterId& router);
   void updatePeerLabelBinding(const Mpls::RouterId& router, const PrefixAlgoKey& key);
@@ -60,6 +63,9 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
   Mpls::RouterId lastReviewed_;
   std::optional<Review> review_;
   Zok::WorkTask reviewTask_;
+  uint32_t newInThisTurn_ = 0;
+  Zok::TimerTask endOfTurnTask_;
+  Zok::ReviewQueue<PrefixAlgoKey> newSegments_;
 };
 
 // Binds implicit null to a proxy segment for just those peers that have no label for it. Routes made from these tables

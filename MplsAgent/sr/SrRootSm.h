@@ -18,8 +18,8 @@
 // agents. The label of an adjacency segment is bound to no FEC: its route goes into an LFIB of the context, and from
 // there into the merge.
 //
-// The IGP publishes in any order. What concerns one segment is written within its notice; what concerns all of them is
-// done in slices, between which anything may change.
+// The IGP publishes in any order. What concerns one segment is as a rule written within its notice; what concerns all
+// of them is done in slices, between which anything may change.
 namespace MplsAgent {
 
 class SrIgpSm;

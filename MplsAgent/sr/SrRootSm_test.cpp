@@ -232,6 +232,22 @@ TEST_F(SrRootSmTest, TheBacklogLastsUntilEveryPeerHasItsLabels) {
   EXPECT_EQ(igp->plbt(Zonet::AddressFamily::ipv4)->bindingTable(peer)->bindings(), 21u);
 }
 
+TEST_F(SrRootSmTest, OfAFloodOfNewSegmentsMostWaitButNoChangedOneDoes) {
+  says(isis);
+  start();
+  idle();
+  const auto peers = root().srContext()->srIgpCtx("isis")->plbt(Zonet::AddressFamily::ipv4)->bindingTable(peer);
+  for (uint8_t i = 10; i < 100; ++i) isis.prefixSegmentIs({IpGenPrefix(text("10.9.9.", +i))}, {.sid = {i}});
+  isis.prefixSegmentIs({far}, {.sid = {5}});
+  isis.prefixSegmentDel({IpGenPrefix("10.9.9.99")});
+  EXPECT_TRUE(peers->binding(far)->mplsLsHas({17005}));
+  EXPECT_LT(peers->bindings(), 50u);
+  idle();
+  EXPECT_EQ(peers->bindings(), 90u);
+  isis.prefixSegmentIs({IpGenPrefix("10.9.9.99")}, {.sid = {99}});
+  EXPECT_EQ(peers->bindings(), 91u);
+}
+
 TEST_F(SrRootSmTest, ARouterHasATableFromItsFirstRequesterToItsLast) {
   using enum Zonet::AddressFamily;
   says(isis);
