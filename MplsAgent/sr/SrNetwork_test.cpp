@@ -149,7 +149,8 @@ class Judge {
     const Forwarding here = forwarding(segment, node);
     if (!here.hasRoute()) return;
     routes.insert(text(here.lookedUp ? "decap " : "transit ", *here.in, " ", here.source, " ", fec));
-    EXPECT_THAT(texts(walk(network_, node, {kServiceLabel, *here.in})), testing::ContainerEq(expectedWays(segment, node)))
+    EXPECT_THAT(texts(walk(network_, node, {kServiceLabel, *here.in})),
+                testing::ContainerEq(expectedWays(segment, node)))
         << "label " << *here.in;
   }
 
@@ -162,7 +163,8 @@ class Judge {
       EXPECT_EQ(tunnel.has_value(), wanted);
     }
     if (!wanted || !tunnel) return wanted;
-    EXPECT_THAT(texts(walk(network_, node, *tunnel, {kServiceLabel})), testing::ContainerEq(expectedWays(segment, node)))
+    EXPECT_THAT(texts(walk(network_, node, *tunnel, {kServiceLabel})),
+                testing::ContainerEq(expectedWays(segment, node)))
         << "the tunnel";
     if (tunnel->via[0].intf.kind() == Zonet::IntfId::Kind::fecId) met_.insert("a tunnel over the FIB's adjacency");
     return true;
@@ -182,7 +184,8 @@ class Judge {
     Texts routes;
     for (const auto& lfib : {router.transit, router.decap})
       for (const Mpls::LfibRoute& route : lfib->lfibRoute())
-        routes.insert(text(lfib == router.decap ? "decap " : "transit ", route.routeKey, " ", route.source, " ", route.fec));
+        routes.insert(
+            text(lfib == router.decap ? "decap " : "transit ", route.routeKey, " ", route.source, " ", route.fec));
     if (router.transit->extFecVias()) met_.insert("a route over the FIB's adjacency");
     return routes;
   }
@@ -207,9 +210,8 @@ class Watchman {
     const Network::Member& member = network_[node];
     Seen& seen = routers_[node];
     const Mpls::LfibStatus& lfib = *member.router.transit;
-    if (changed(seen.lfib,
-                lfib.lfibRouteControl().sequence() + lfib.viaSetControl().sequence() + lfib.mplsViaControl().sequence() +
-                    lfib.extFecViaControl().sequence()))
+    if (changed(seen.lfib, lfib.lfibRouteControl().sequence() + lfib.viaSetControl().sequence() +
+                               lfib.mplsViaControl().sequence() + lfib.extFecViaControl().sequence()))
       for (const auto& [label, links] : seen.links)
         for (const Branch& branch : walk(network_, node, {label}))
           EXPECT_TRUE(branch.legs.empty() || links.contains(branch.legs[0].hop.link)) << label << ": " << branch;
@@ -217,7 +219,8 @@ class Watchman {
                 member.srTunnels->entryControl().sequence() + member.flexAlgoTunnels->entryControl().sequence())) {
       const Ends before = std::exchange(seen.ends, endsOf(member));
       for (const auto& [id, end] : seen.ends)
-        EXPECT_TRUE(!before.contains(id) || before.at(id) == end) << "R" << node << ": " << id << " now ends at " << end;
+        EXPECT_TRUE(!before.contains(id) || before.at(id) == end)
+            << "R" << node << ": " << id << " now ends at " << end;
     }
   }
 
@@ -268,7 +271,8 @@ class Trial {
     judge(false);
     for (int round = 0; round < 6 && !testing::Test::HasFailure(); ++round) {
       const Node node = random_() % network_.size();
-      for (uint32_t changes = random_() % 5; changes > 0; --changes) changeAtRandom(network_.topology, random_, variety_);
+      for (uint32_t changes = random_() % 5; changes > 0; --changes)
+        changeAtRandom(network_.topology, random_, variety_);
       reconfigure(network_[random_() % network_.size()]);
       SCOPED_TRACE(text("round ", round, ", the events at R", node));
       if (oneIn(4))

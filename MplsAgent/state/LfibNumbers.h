@@ -1,6 +1,6 @@
 #pragma once
+#include <array>
 #include <initializer_list>
-#include <map>
 
 #include "platform/mpls/lfib/LfibStatus.h"
 
@@ -22,7 +22,7 @@ class LfibNumbers final : public Lumo::Object {
   struct Last {
     uint32_t via = 0, viaSet = 0;
   };
-  std::map<Source, Last> last_;
+  std::array<Last, 256> last_;  // by source
 };
 
 }  // namespace MplsAgent
