@@ -289,7 +289,7 @@ class Trial {
     Mpls::Config& config = *member.router.config;
     if (oneIn(3)) member.hardware->lfibOptimizationSupportedIs(oneIn(2));
     if (oneIn(6)) member.hardware->tunnelFecIdConversionIs(oneIn(2));
-    if (oneIn(3)) config.srProxySegDefaultPopIs(!oneIn(3));
+    if (oneIn(2)) config.srProxySegDefaultPopIs(!oneIn(4));
     if (oneIn(6)) config.optimizeSrTunnelsIs(oneIn(2));
     if (oneIn(6)) config.optimizeLfibRoutesIs(oneIn(2));
   }
@@ -368,8 +368,8 @@ void tryNetworks(Mpls::Protocol igp, uint32_t seeds) {
                                                  "a tunnel over the FIB's adjacency"));
 }
 
-TEST(SrNetwork, IsisPacketsFollowTheirSegments) { tryNetworks(Mpls::Protocol::isis, 8); }
-TEST(SrNetwork, OspfPacketsFollowTheirSegments) { tryNetworks(Mpls::Protocol::ospf, 8); }
+TEST(SrNetwork, IsisPacketsFollowTheirSegments) { tryNetworks(Mpls::Protocol::isis, 6); }
+TEST(SrNetwork, OspfPacketsFollowTheirSegments) { tryNetworks(Mpls::Protocol::ospf, 12); }
 
 }  // namespace
 }  // namespace Testbed

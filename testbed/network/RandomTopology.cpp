@@ -108,10 +108,8 @@ struct Designer {
         if (isIsis && variety.flexAlgo && (variety.protection || oneIn(2)))
           addNodeSegment(node, af, Topology::kFlexAlgo);
       }
-      for (int i = 0; i < 2; ++i) {
-        if (variety.anycast) addOtherSegment(af, false);
-        if (variety.proxies) addOtherSegment(af, true);
-      }
+      for (size_t i = 0; variety.anycast && i < 2; ++i) addOtherSegment(af, false);
+      for (size_t i = 0; variety.proxies && i < 6 / families.size(); ++i) addOtherSegment(af, true);
     }
   }
 
