@@ -126,6 +126,20 @@ TEST_F(AgentTest, ASourceNeverGivesTwoViasOneNumber) {
   }
 }
 
+TEST_F(AgentTest, NumbersThatWrapAfterACrashLeaveOutWhatTheOutputsStillHold) {
+  for (const uint32_t number : {1u, 2u, 0xffffffffu}) {
+    transit->viaSetIs(Mpls::LfibViaSet({.id = number, .source = Source::ldp}));
+    transit->mplsViaIs({.viaKey = {Source::ldp, Mpls::LfibViaType::mpls, number}});
+  }
+  config->mplsRoutingIs(true);
+  ldp.runningIs(true);
+  start();
+  const auto allocator =
+      Mpls::lfibViaIndexAllocatorFactory(Source::ldp, ctx().status->lfibColl(Source::ldp)->memtabLfib());
+  EXPECT_EQ(allocator->getViaSetKey(Mpls::LfibViaSetType::unicast).id, 3u);
+  EXPECT_EQ(allocator->getViaKey(Mpls::LfibViaType::mpls).index, 3u);
+}
+
 TEST_F(AgentTest, ASourceBetweenTwoProtocolsUsesTheTablesOfBoth) {
   const auto of = [](Source source) { return root().lfibGenSourceColl()->lfibGen(source)->lfibGenConfig(); };
   config->mplsRoutingIs(true);

@@ -32,6 +32,20 @@ TEST_F(LfibGen, EachLabelOfAFecGetsARouteOverThePeersLabels) {
   EXPECT_EQ(route.metric, 1);
   EXPECT_EQ(route.source, Source::ldp);
 
+  Mpls::FibVia weighted = via(1);
+  weighted.weight = 5;
+  const auto other = fecConfigMap->fecConfigIs(Fec("10.0.0.9/32"));
+  other->mplsLsIs({{109}});
+  other->viaIs(weighted, router(1));
+  other->downstreamLsrMappingAvailIs(true);
+  other->changeNumInc(1);
+  peerLabelIs(1, other->fwdEqvClass(), {209});
+  settledRoutes();
+  const auto viaSet = lfib->viaSet(lfib->lfibRoute({109}).viaSetKey);
+  ASSERT_EQ(viaSet.viaKeys(), 1u);
+  EXPECT_EQ(lfib->mplsVia(viaSet.viaKey()[0]).weight, 5u);
+  fecConfigMap->fecConfigDel(other->fwdEqvClass());
+
   // Another label of the peer is no change of the FecConfig.
   peerLabelIs(1, kOne, {Zonet::MplsLabel::implicitNull});
   EXPECT_EQ(settledRoutes(), (Routes{{100, "10.0.0.1/32: 10.0.1.1 Ethernet1 pop 3"}}));
@@ -74,11 +88,15 @@ TEST_F(LfibGen, RoutesStayFiveSecondsWhenTheRouterBehindTheNextHopIsUnknown) {
   lose();
   scheduler->runFor(3);
   lose();
+  const auto later = fecIs(Fec("10.0.0.9/32"), {{109}});
+  later->viaIs(via(1), {});
+  later->downstreamLsrMappingAvailIs(false);
   scheduler->runFor(1.9);
   EXPECT_EQ(routes().size(), 1u);
   EXPECT_FALSE(grState->lfibGenSmBacklogEmpty());
   scheduler->runFor(0.1);
   EXPECT_THAT(routes(), IsEmpty());
+  scheduler->runFor(3);
   EXPECT_TRUE(grState->lfibGenSmBacklogEmpty());
 
   fecIs(kOne, {{100}});

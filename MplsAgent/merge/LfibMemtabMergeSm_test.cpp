@@ -71,11 +71,13 @@ TEST_F(LfibMergeTest, ViasThatTakeTheLabelOffFollowTheConfiguredModes) {
   const Mpls::LabelPopMode uniformPipe{TtlMode::uniform, TtlMode::pipe};
   const Mpls::LabelPopMode pipeUniform{TtlMode::pipe, TtlMode::uniform};
   for (const bool before : {false, true})
-    for (const Case& c : {Case{Source::ldp, MplsLabelAction::pop, uniformPipe, uniformPipe, true},
-                          Case{Source::ldp, MplsLabelAction::pop, pipeUniform, pipeUniform, false},
-                          Case{Source::ldp, MplsLabelAction::pop, {}, own, before},
-                          Case{Source::ldp, MplsLabelAction::swap, uniformPipe, own, before},
-                          Case{Source::staticMpls, MplsLabelAction::pop, uniformPipe, uniformPipe, before}}) {
+    for (const Case& c :
+         {Case{Source::ldp, MplsLabelAction::pop, uniformPipe, uniformPipe, true},
+          Case{Source::ldp, MplsLabelAction::pop, pipeUniform, pipeUniform, false},
+          Case{Source::ldp, MplsLabelAction::pop, {}, own, before},
+          Case{Source::ldp, MplsLabelAction::pop, {TtlMode::uniform}, {TtlMode::uniform, own.dscpMode}, true},
+          Case{Source::ldp, MplsLabelAction::swap, uniformPipe, own, before},
+          Case{Source::staticMpls, MplsLabelAction::pop, uniformPipe, uniformPipe, before}}) {
       const LfibViaKey key{c.source, LfibViaType::mpls, 1};
       const Mpls::LfibMplsVia via{
           .viaKey = key, .labelAction = c.action, .ttlMode = own.ttlMode, .ttlFlag = before, .dscpMode = own.dscpMode};

@@ -91,12 +91,13 @@ TEST_F(LdpLfibNexthop, OnlyViasThatLabelledPacketsCanTakeAreUsed) {
   start();
   const auto host = fec("10.0.0.1/32"), network = fec("10.0.0.2/31");
   NexthopResolverVia labelled = via("10.0.1.3"), explicitNull = via("10.0.1.4"), backup = via("10.0.1.5"),
-                     management = via("10.0.1.6");
+                     management = via("10.0.1.6"), implicitNull = via("10.0.1.7");
+  implicitNull.mplsLabel = 3;
   labelled.mplsLabel = 100;
   explicitNull.mplsLabel = 0;
   backup.backup = true;
   management.intf = IntfId("Management1");
-  ldp.vias(7, {via("10.0.1.1"), via("10.0.1.2", 5), labelled, explicitNull, backup, management});
+  ldp.vias(7, {via("10.0.1.1"), via("10.0.1.2", 5), labelled, explicitNull, implicitNull, backup, management});
   ldp.answer("10.0.0.1", 7);
   ldp.answer("10.0.0.2", 7);
   scheduler->runUntilIdle();

@@ -2,19 +2,17 @@
 
 #include <algorithm>
 
-#include "platform/mpls/writer/LfibViaIndexAllocator.h"
-
 namespace MplsAgent {
 
 // A crash may leave a route without its via set, or a via set without a via. The numbers that they name count too.
-LfibNumbers::LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outputs) {
+LfibNumbers::LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outputs) : outputs_(outputs.begin(), outputs.end()) {
   using Mpls::LfibStatus;
   const auto viaSetNamed = [this](const Mpls::LfibViaSetKey& key) {
-    uint32_t& last = last_[static_cast<size_t>(key.source)].viaSet;
+    uint32_t& last = last_[static_cast<size_t>(key.source)].viaSetId;
     last = std::max(last, key.id);
   };
   const auto viaNamed = [this](const Mpls::LfibViaKey& key) {
-    uint32_t& last = last_[static_cast<size_t>(key.source)].via;
+    uint32_t& last = last_[static_cast<size_t>(key.source)].viaIndex;
     last = std::max(last, key.index);
   };
   for (const auto& lfib : outputs) {
@@ -30,15 +28,11 @@ LfibNumbers::LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outpu
 }
 
 void LfibNumbers::handleLfibBegin(Source source, const Kiv::Ptr<Mpls::LfibStatus>& lfib) const {
-  const Last& last = last_[static_cast<size_t>(source)];
-  const auto allocator = Mpls::lfibViaIndexAllocatorFactory(source, lfib);
-  allocator->viaIndexIs(last.via);
-  allocator->viaSetIdIs(last.viaSet);
+  Mpls::lfibViaIndexAllocatorFactory(source, lfib)->numbersAre(last_[static_cast<size_t>(source)], outputs_);
 }
 
 void LfibNumbers::handleLfibEnd(Source source, const Kiv::Ptr<Mpls::LfibStatus>& lfib) {
-  const auto allocator = Mpls::lfibViaIndexAllocatorFactory(source, lfib);
-  last_[static_cast<size_t>(source)] = {allocator->viaIndex(), allocator->viaSetId()};
+  last_[static_cast<size_t>(source)] = Mpls::lfibViaIndexAllocatorFactory(source, lfib)->numbers();
 }
 
 }  // namespace MplsAgent

@@ -2,7 +2,7 @@
 #include <array>
 #include <initializer_list>
 
-#include "platform/mpls/lfib/LfibStatus.h"
+#include "platform/mpls/writer/LfibViaIndexAllocator.h"
 
 namespace MplsAgent {
 
@@ -19,10 +19,8 @@ class LfibNumbers final : public Lumo::Object {
   void handleLfibEnd(Source source, const Kiv::Ptr<Mpls::LfibStatus>& lfib);
 
  private:
-  struct Last {
-    uint32_t via = 0, viaSet = 0;
-  };
-  std::array<Last, 256> last_;  // by source
+  const std::vector<Kiv::Ptr<const Mpls::LfibStatus>> outputs_;
+  std::array<Mpls::LfibViaIndexAllocator::Numbers, 256> last_;  // by source
 };
 
 }  // namespace MplsAgent

@@ -6,7 +6,7 @@
 #include "platform/kiv/system/Toggle.h"
 #include "platform/lumo/Assert.h"
 #include "platform/srstatus/PrefixSegments.h"
-#include "platform/trace/Modules.h"
+#include "platform/trace/Trace.h"
 
 TRACE_MODULE("TiLfaCspfResponseSm");
 
@@ -19,7 +19,7 @@ using SrStatus = Memtab::SegmentRouting::Status;
 namespace {
 
 // Whether somebody watches the decisions as text lines. Only then is it worth a scan to say what a change leaves alone.
-bool isWatched() { return Trace::Modules::open(traceModule, Trace::kDecisionLevel, Trace::Modules::kText); }
+bool isWatched() { return traceModule.on(Trace::kDecisionLevel, Trace::Module::kText); }
 
 }  // namespace
 

@@ -159,4 +159,21 @@ TEST(Agenthost, DoesWhatItsLinesSayUntilASignalEndsItCleanly) {
   }
 }
 
+// SIGTERM comes after a second, and SIGKILL if that is ignored.
+TEST(Agenthost, EndsCleanlyWhateverItsInputAndOutputDo) {
+  const std::string host = "timeout --preserve-status -k 10 1 " BIN_DIR "/agenthost 'load " + library("MplsAgent") +
+                           "' 'start Mpls HostTest::MplsAgent'";
+  const std::pair<std::string, const char*> cases[] = {
+      {host + " </dev/zero 2>&1", "characters is left out"},
+      {"{ yes 'send Mpls Cli x' | " + host + " 2>&3 | true; exit ${PIPESTATUS[1]}; } 3>&1", "can't write"}};
+  for (const auto& [line, error] : cases) {
+    setenv("LINE", line.c_str(), 1);
+    FILE* output = popen("bash -c \"$LINE\"", "r");
+    std::string said;
+    for (int c; (c = getc(output)) != EOF;) said += static_cast<char>(c);
+    EXPECT_EQ(pclose(output), 0) << line;
+    EXPECT_THAT(said, HasSubstr(error));
+  }
+}
+
 }  // namespace

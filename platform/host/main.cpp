@@ -6,8 +6,10 @@
 #include <chrono>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 
 #include "platform/host/Console.h"
+#include "platform/lumo/Report.h"
 
 // agenthost [LINE...]: runs agents until SIGTERM or SIGINT comes, and ends them cleanly then. Its arguments, and what
 // it reads from standard input, are lines as Console.h has them:
@@ -18,6 +20,7 @@
 namespace {
 using Kiv::Seconds;
 
+constexpr size_t kLongestLine = size_t{64} * 1024;
 constexpr Seconds kSlice = 0.01;  // for which a task may keep the loop to itself
 
 volatile std::sig_atomic_t stopped = 0;
@@ -54,24 +57,44 @@ class Input {
     const int ready = pselect(open_ ? 1 : 0, &readable, nullptr, nullptr, &limit, &whileWaiting_);
     if (ready < 0 && errno == EBADF) open_ = false;  // there never was any input
     if (ready <= 0) return;
+    letSignalsIn();
 
     char text[4096];
     const ssize_t size = read(STDIN_FILENO, text, sizeof(text));
     open_ = size > 0;
-    text_.append(open_ ? std::string_view(text, size) : "\n");  // the last line may lack its end
-    for (size_t end; (end = text_.find('\n')) != text_.npos; text_.erase(0, end + 1)) f(text_.substr(0, end));
+    for (const char c : open_ ? std::string_view(text, size) : "\n") take(c, f);  // the last line may lack its end
   }
 
  private:
+  // With input at hand there was no waiting.
+  void letSignalsIn() {
+    const timespec now = {};
+    pselect(0, nullptr, nullptr, nullptr, &now, &whileWaiting_);
+  }
+
+  template <class F>
+  void take(char c, F& f) {
+    if (c == '\n') {
+      if (line_.size() <= kLongestLine) f(line_);
+      line_.clear();
+    } else if (line_.size() <= kLongestLine) {
+      line_ += c;
+      if (line_.size() > kLongestLine)
+        Lumo::report("a line of more than " + std::to_string(kLongestLine) + " characters is left out");
+    }
+  }
+
   const sigset_t whileWaiting_ = catchSignals();
   bool open_ = true;
-  std::string text_;
+  std::string line_;
 };
 
+// The agents go on when nobody reads any more.
 void print(const std::string& answer) {
-  if (answer.empty()) return;
+  if (answer.empty() || std::ferror(stdout)) return;
   std::fputs(answer.c_str(), stdout);
   if (answer.back() != '\n') std::putchar('\n');
+  if (std::ferror(stdout)) Lumo::report(std::string("can't write to the output any more: ") + std::strerror(errno));
 }
 
 void printCommands(Zok::IoctlDrvFab& driver) {
@@ -95,6 +118,7 @@ void run(AgentBase::Host& host, Input& input) {
 
 int main(int count, char** arguments) {
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  std::signal(SIGPIPE, SIG_IGN);
   Input input;
   Lumo::Ptr<Zok::IoctlDrvFab> driver;
   {

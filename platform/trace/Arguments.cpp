@@ -1,10 +1,9 @@
 #include "platform/trace/Arguments.h"
 
 #include <algorithm>
-#include <bit>
 #include <charconv>
-#include <ostream>
-#include <streambuf>
+#include <map>
+#include <sstream>
 
 namespace Trace {
 namespace {
@@ -28,130 +27,139 @@ class MemoryStream : private std::streambuf, public std::ostream {
   }
 };
 
-using Length = uint16_t;
-
-template <class N>
-void appendNumber(std::string& out, N number, int base = 10) {
-  char digits[32];
-  out.append(digits, std::to_chars(digits, std::end(digits), number, base).ptr);
-}
-void appendReal(std::string& out, double number) {
-  char digits[32];
-  out.append(digits, std::to_chars(digits, std::end(digits), number, std::chars_format::general, 6).ptr);
+struct KnownType {
+  size_t size;
+  Printer print;
+};
+std::map<std::string, KnownType, std::less<>>& knownTypes() {
+  static std::map<std::string, KnownType, std::less<>> types;
+  return types;
 }
 
-}  // namespace
-
-void Arguments::addText(std::string_view text) {
-  if (static_cast<size_t>(end_ - at_) < 1 + sizeof(Length)) return full();
-  size_t room = end_ - at_ - 1 - sizeof(Length);
-  auto length = static_cast<Length>(std::min({text.size(), room, size_t{UINT16_MAX}}));
-  *at_ = kText;
-  std::memcpy(at_ + 1, &length, sizeof(length));
-  std::memcpy(at_ + 1 + sizeof(length), text.data(), length);
-  at_ += 1 + sizeof(length) + length;
-}
-
-void Arguments::addPrinted(const void* object, Printer print) {
-  if (static_cast<size_t>(end_ - at_) < 1 + sizeof(Length)) return full();
-  static auto& stream = *new MemoryStream;  // never ends, for those who trace while the process does
-  char* begin = at_ + 1 + sizeof(Length);
-  char* end = stream.print(begin, std::min(end_, begin + UINT16_MAX), [&](std::ostream& out) { print(out, object); });
-  auto length = static_cast<Length>(end - begin);
-  *at_ = kText;
-  std::memcpy(at_ + 1, &length, sizeof(length));
-  at_ = end;
-}
-
-// Takes the arguments apart again.
+// Takes the values apart again.
 class ArgumentReader {
  public:
-  explicit ArgumentReader(std::string_view bytes) : rest_(bytes) {}
+  ArgumentReader(std::string_view form, std::string_view bytes) : form_(form), bytes_(bytes) {}
 
-  bool atEnd() const { return rest_.empty() || rest_[0] == Arguments::kEnd; }
-
-  // Appends the next value, one with fields as "(1 2 3)". What is missing becomes "...".
-  void appendNext(std::string& out) {
+  bool atEnd() const { return form_.empty(); }
+  // One with fields as "(1 2 3)".
+  std::string next() {
+    std::string text;
     int open = 0;
-    bool first = true;
     do {
-      if (atEnd()) return void(out += "...");
-      uint8_t type = 0;
-      take(type, sizeof(type));
-      if (type == Arguments::kClose) {
-        out += ')';
-        --open;
-        continue;
-      }
-      if (!first) out += ' ';
-      first = type == Arguments::kOpen;
-      if (first) {
-        out += '(';
-        ++open;
-      } else {
-        appendSimple(out, type);
-      }
-    } while (open > 0);
+      const std::string_view item = form_.substr(0, form_.find(';'));
+      form_.remove_prefix(std::min(form_.size(), item.size() + 1));
+      if (!text.empty() && text.back() != '(' && item != ")") text += ' ';
+      open += (item == "(") - (item == ")");
+      text += item == "(" || item == ")" ? std::string(item) : simple(item).value_or("...");
+    } while (open > 0 && !atEnd());
+    return text;
   }
 
  private:
-  void appendSimple(std::string& out, uint8_t type) {
-    if (type == Arguments::kText) return appendText(out);
-    size_t size = type & 0x0f;
-    uint64_t bits = 0;
-    if (size == 0 || size > sizeof(bits) || !take(bits, size)) return lost(out);
-    switch (type & 0xf0) {
-      case Arguments::kUnsigned:
-        return appendNumber(out, bits);
-      case Arguments::kSigned: {
-        auto unused = 64 - 8 * size;
-        return appendNumber(out, static_cast<int64_t>(bits << unused) >> unused);
-      }
-      case Arguments::kReal:
-        return appendReal(out, std::bit_cast<double>(bits));
-      case Arguments::kPointer:
-        out += "0x";
-        return appendNumber(out, bits, 16);
+  std::optional<std::string> simple(std::string_view item) {
+    if (item == "t") {
+      const auto length = take(sizeof(Arguments::Length));
+      const auto text = length ? take(as<Arguments::Length>(*length)) : std::nullopt;
+      return text ? std::optional(std::string(*text)) : std::nullopt;
+    }
+    if (item.size() < 2) return std::nullopt;
+    size_t size = 0;
+    const char* const end = item.data() + item.size();
+    const std::string more(std::from_chars(item.data() + 1, end, size).ptr, end);
+    const auto bytes = take(size);
+    if (!bytes || size == 0) return std::nullopt;
+    return item[0] == 'b' ? known(more, *bytes) : number(item[0], more, *bytes);
+  }
+
+  static std::optional<std::string> number(char kind, const std::string& enumerators, std::string_view bytes) {
+    if (bytes.size() > sizeof(uint64_t)) return std::nullopt;
+    const auto bits = as<uint64_t>(bytes);
+    const size_t unused = 64 - 8 * bytes.size();
+    std::ostringstream out;
+    switch (kind) {
+      case 'u':
+        return std::to_string(bits);
+      case 'i':
+        return std::to_string(static_cast<int64_t>(bits << unused) >> unused);
+      case 'e':
+        return Kiv::enumToText(enumerators.c_str(), bits);
+      case 'r':
+        printReal(out, bytes.size() == sizeof(float) ? as<float>(bytes) : as<double>(bytes));
+        return out.str();
+      case 'p':
+        printPointer(out, bits);
+        return out.str();
       default:
-        return lost(out);
+        return std::nullopt;
     }
   }
 
-  // A message is one line, whatever its texts hold.
-  void appendText(std::string& out) {
-    Length length = 0;
-    if (!take(length, sizeof(length)) || length > rest_.size()) return lost(out);
-    for (char c : rest_.substr(0, length)) out += static_cast<unsigned char>(c) < ' ' ? ' ' : c;
-    rest_.remove_prefix(length);
-  }
-
-  void lost(std::string& out) {
-    out += "...";
-    rest_ = {};
+  static std::optional<std::string> known(const std::string& name, std::string_view bytes) {
+    const auto type = knownTypes().find(name);
+    if (type == knownTypes().end() || type->second.size != bytes.size()) return std::nullopt;
+    std::vector<std::max_align_t> object(bytes.size() / sizeof(std::max_align_t) + 1);
+    std::memcpy(object.data(), bytes.data(), bytes.size());
+    std::ostringstream out;
+    type->second.print(out, object.data());
+    return out.str();
   }
 
   template <class N>
-  bool take(N& number, size_t size) {
-    if (rest_.size() < size) return false;
-    std::memcpy(&number, rest_.data(), size);
-    rest_.remove_prefix(size);
-    return true;
+  static N as(std::string_view bytes) {
+    N number{};
+    std::memcpy(&number, bytes.data(), std::min(bytes.size(), sizeof number));
+    return number;
   }
 
-  std::string_view rest_;
+  std::optional<std::string_view> take(size_t size) {
+    const std::string_view taken = bytes_.substr(0, size);
+    bytes_.remove_prefix(taken.size());
+    return taken.size() == size ? std::optional(taken) : std::nullopt;
+  }
+
+  std::string_view form_, bytes_;
 };
 
-void appendMessage(std::string& out, std::string_view text, std::string_view arguments) {
-  ArgumentReader values(arguments);
-  for (size_t place; (place = text.find("{}")) != text.npos; text.remove_prefix(place + 2)) {
-    out += text.substr(0, place);
-    values.appendNext(out);
-  }
-  out += text;
-  for (bool first = text.empty(); !values.atEnd(); first = false) {
-    if (!first) out += ' ';
-    values.appendNext(out);
-  }
+}  // namespace
+
+void printReal(std::ostream& out, double number) {
+  char digits[32];
+  out << std::string_view(digits, std::to_chars(digits, std::end(digits), number, std::chars_format::general, 6).ptr);
+}
+
+void printPointer(std::ostream& out, uint64_t address) { out << "0x" << std::hex << address << std::dec; }
+
+bool knowBytes(const char* name, size_t size, Printer print) {
+  return knownTypes().try_emplace(name, KnownType{size, print}).second;
+}
+
+void Arguments::addForm(std::string& form, char kind, size_t size, const char* more) {
+  form += kind + std::to_string(size) + more + ';';
+}
+
+void Arguments::addText(std::string_view text) {
+  const auto length = static_cast<Length>(std::min(text.size(), room_));
+  add(length);
+  std::memcpy(at_, text.data(), length);
+  at_ += length;
+  room_ -= length;
+}
+
+void Arguments::addPrinted(const void* object, Printer print) {
+  static auto& stream = *new MemoryStream;  // never ends, for those who trace while the process does
+  char* const begin = at_ + sizeof(Length);
+  const char* const end = stream.print(begin, begin + room_, [&](std::ostream& out) { print(out, object); });
+  const auto length = static_cast<Length>(end - begin);
+  add(length);
+  at_ += length;
+  room_ -= length;
+}
+
+std::vector<std::string> readArguments(std::string_view form, std::string_view bytes) {
+  std::vector<std::string> values;
+  for (ArgumentReader reader(form, bytes); !reader.atEnd();) values.push_back(reader.next());
+  return values;
 }
 
 }  // namespace Trace

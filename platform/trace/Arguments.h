@@ -6,92 +6,152 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <typeinfo>
+#include <vector>
 
 #include "platform/kiv/value/Text.h"
 
+// The values of a message as the ring file keeps them. A million labels write a hundred million values, so these are
+// copied as bytes wherever that can be done. How to read them, their form, is the same for all messages of one place in
+// the code, and is kept once:
+//
+//   i4; u2; r8; p8;    a signed, unsigned or real number or a pointer of so many bytes
+//   e1none, ipv4;      an enumeration, with the list of its names
+//   b20NAME;           the bytes of a type that the reader knows by this name
+//   (; ... );          the fields of a value
+//   t;                 anything else: as text, behind two bytes for its length
+//
+// A type without pointers has its bytes kept by saying `static constexpr bool kTracedAsBytes = true;`, and in its
+// source TRACE_BYTES_OF(Type). It must be able to print itself whatever its bytes are. One that has its text at hand
+// saves the stream by giving it as traceText().
+#define TRACE_BYTES_OF(TYPE) [[maybe_unused]] static const bool traceBytesKnown = ::Trace::knowBytesOf<TYPE>();
+
 namespace Trace {
 
-// The values of one message in a short binary form, each behind a byte that tells its type, so that whoever reads them
-// needs to know nothing else. What does not fit into the memory is left out.
+using Printer = void (*)(std::ostream&, const void* object);
+
+void printReal(std::ostream& out, double number);
+void printPointer(std::ostream& out, uint64_t address);
+
+// Prints a value for a line of text.
+template <class T>
+void print(std::ostream& out, const void* object) {
+  const T& value = *static_cast<const T*>(object);
+  if constexpr (std::is_same_v<T, char>)
+    Kiv::write(out, std::string_view(&value, 1));
+  else if constexpr (std::is_integral_v<T>)
+    Kiv::write(out, std::to_string(value));
+  else if constexpr (std::is_convertible_v<const T&, const char*>)
+    Kiv::write(out, [](const char* text) { return text ? text : "null"; }(value));
+  else if constexpr (std::is_convertible_v<const T&, std::string_view>)
+    Kiv::write(out, value);
+  else if constexpr (std::is_floating_point_v<T>)
+    printReal(out, value);
+  else if constexpr (std::is_pointer_v<T>)
+    printPointer(out, reinterpret_cast<uint64_t>(value));
+  else if constexpr (Kiv::HasFields<T>)
+    Kiv::Printer<std::ostream>::print(out, value);
+  else if constexpr (requires { out << value; })
+    out << value;
+  else if constexpr (std::is_enum_v<T>)
+    Kiv::write(out, std::to_string(static_cast<std::underlying_type_t<T>>(value)));
+  else
+    Kiv::write(out, Kiv::valueToStrep(value));
+}
+
+bool knowBytes(const char* name, size_t size, Printer print);
+template <class T>
+bool knowBytesOf() {
+  return knowBytes(typeid(T).name(), sizeof(T), print<T>);
+}
+
+// Writes values into memory that has room for their fixed sizes, and `room` bytes more. Texts are cut to fit.
 class Arguments {
  public:
-  // How a value with a list of fields is kept: field by field (fast and short), or as its operator<< prints it.
-  enum class Values { asFields, asText };
+  Arguments(char* begin, size_t room) : at_(begin), room_(room) {}
+  char* end() const { return at_; }
 
-  Arguments(char* begin, char* end, Values values) : begin_(begin), at_(begin), end_(end), values_(values) {}
+  template <class T>
+  static constexpr size_t fixedSize() {
+    if constexpr (kCopied<T>)
+      return sizeof(T);
+    else if constexpr (Kiv::HasFields<T>)
+      return FieldsOf<T>::size();
+    else
+      return sizeof(Length);
+  }
+
+  template <class T>
+  static void addForm(std::string& form) {
+    if constexpr (kAsBytes<T>)
+      addForm(form, 'b', sizeof(T), typeid(T).name());
+    else if constexpr (Kiv::Enumeration<T>)
+      addForm(form, 'e', sizeof(T), kivEnumerators(T()));
+    else if constexpr (kCopied<T>)
+      addForm(form,
+              std::is_pointer_v<T>          ? 'p'
+              : std::is_floating_point_v<T> ? 'r'
+              : std::is_signed_v<T>         ? 'i'
+                                            : 'u',
+              sizeof(T), "");
+    else if constexpr (Kiv::HasFields<T>)
+      FieldsOf<T>::addForm(form);
+    else
+      form += "t;";
+  }
 
   template <class T>
   void add(const T& value) {
-    if constexpr (std::is_same_v<T, char>) {
-      addText(std::string_view(&value, 1));
-    } else if constexpr (std::is_integral_v<T>) {
-      addNumber(std::is_signed_v<T> ? kSigned : kUnsigned, value);
-    } else if constexpr (std::is_floating_point_v<T>) {
-      addNumber(kReal, static_cast<double>(value));
-    } else if constexpr (std::is_convertible_v<const T&, const char*>) {
-      const char* text = value;
-      addText(text ? text : "null");
-    } else if constexpr (std::is_convertible_v<const T&, std::string_view>) {
-      addText(value);
-    } else if constexpr (std::is_pointer_v<T>) {
-      addNumber(kPointer, reinterpret_cast<uint64_t>(value));
+    if constexpr (kCopied<T>) {
+      std::memcpy(at_, &value, sizeof(T));
+      at_ += sizeof(T);
     } else if constexpr (Kiv::HasFields<T>) {
-      if (values_ == Values::asText) return addPrinted(value);
-      value.withFields([this](const auto&... field) { addFields(field...); });
-    } else if constexpr (std::is_enum_v<T> && requires { stringValue(value); }) {
-      addText(stringValue(value));
-    } else if constexpr (requires(std::ostream & out) { out << value; }) {
-      addPrinted(value);
-    } else if constexpr (std::is_enum_v<T>) {
-      add(static_cast<std::underlying_type_t<T>>(value));
+      value.withFields([this](const auto&... field) { (this->add(field), ...); });
+    } else if constexpr (requires { value.traceText(); }) {
+      addText(value.traceText());
     } else {
-      addText(Kiv::valueToStrep(value));
+      addPrinted(&value, print<T>);
     }
   }
 
-  std::string_view bytes() const { return {begin_, static_cast<size_t>(at_ - begin_)}; }
+  using Length = uint16_t;
 
  private:
-  friend class ArgumentReader;
-
-  // The type's byte is one of these; for a number its size is added. A zero ends the arguments.
-  enum Type : uint8_t { kEnd, kText, kOpen, kClose, kSigned = 0x10, kUnsigned = 0x20, kReal = 0x30, kPointer = 0x40 };
-  using Printer = void (*)(std::ostream&, const void*);
-
-  template <class N>
-  void addNumber(Type type, N number) {
-    if (static_cast<size_t>(end_ - at_) < 1 + sizeof(N)) return full();
-    *at_ = static_cast<char>(type + sizeof(N));
-    std::memcpy(at_ + 1, &number, sizeof(N));
-    at_ += 1 + sizeof(N);
-  }
-  template <class... Field>
-  void addFields(const Field&... field) {
-    if constexpr (sizeof...(Field) == 1) return (add(field), ...);
-    addMark(kOpen);
-    (add(field), ...);
-    addMark(kClose);
-  }
   template <class T>
-  void addPrinted(const T& value) {
-    addPrinted(&value, [](std::ostream& out, const void* object) { out << *static_cast<const T*>(object); });
-  }
-  void addMark(Type type) {
-    if (at_ == end_) return full();
-    *at_++ = static_cast<char>(type);
-  }
+  static constexpr bool kAsBytes = requires {
+    requires T::kTracedAsBytes;
+  };
+  template <class T>
+  static constexpr bool kCopied = kAsBytes<T> || (std::is_scalar_v<T> && !std::is_same_v<T, char> &&
+                                                  !std::is_convertible_v<T, const char*>);
+
+  template <class... Field>
+  struct Fields {
+    static constexpr size_t size() { return (fixedSize<Field>() + ...); }
+    static void addForm(std::string& form) {
+      if (sizeof...(Field) > 1) form += "(;";
+      (Arguments::addForm<Field>(form), ...);
+      if (sizeof...(Field) > 1) form += ");";
+    }
+  };
+  struct ListFields {
+    template <class... Field>
+    Fields<Field...> operator()(const Field&...) const {
+      return {};
+    }
+  };
+  template <class T>
+  using FieldsOf = decltype(std::declval<const T&>().withFields(ListFields()));
+
+  static void addForm(std::string& form, char kind, size_t size, const char* more);
   void addText(std::string_view text);
   void addPrinted(const void* object, Printer print);
-  void full() { end_ = at_; }  // so that no later value takes the place of one that is missing
 
-  char* begin_;
   char* at_;
-  char* end_;
-  Values values_;
+  size_t room_;
 };
 
-// Appends the text with the arguments in the places of its "{}"; further ones follow it, separated by blanks. Any bytes
-// may be given as arguments: what is missing or unreadable shows as "...".
-void appendMessage(std::string& out, std::string_view text, std::string_view arguments);
+// The text of each value. Any bytes may be given as form and values: what is unreadable shows as "...".
+std::vector<std::string> readArguments(std::string_view form, std::string_view bytes);
 
 }  // namespace Trace

@@ -13,7 +13,23 @@ std::string Line::text() const {
   char stamp[64];
   size_t length = std::strftime(stamp, sizeof(stamp), "%F %T", &local);
   std::snprintf(stamp + length, sizeof(stamp) - length, ".%06d ", static_cast<int>(time % kSecond / 1000));
-  return stamp + module + ' ' + std::to_string(level) + ' ' + message;
+  return harmless(stamp + module + ' ' + std::to_string(level) + ' ' + message);
+}
+
+std::string withValues(std::string_view text, const std::vector<std::string>& values) {
+  std::string out;
+  auto value = values.begin();
+  for (size_t place; (place = text.find("{}")) != text.npos; text.remove_prefix(place + 2))
+    out.append(text.substr(0, place)).append(value == values.end() ? "..." : *value++);
+  out += text;
+  for (bool first = text.empty(); value != values.end(); first = false) out.append(first ? "" : " ").append(*value++);
+  return out;
+}
+
+std::string harmless(std::string text) {
+  for (char& c : text)
+    if (c < ' ' || c > '~') c = ' ';
+  return text;
 }
 
 std::string_view functionName(std::string_view signature, int parts) {

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace Trace {
 
@@ -14,6 +15,12 @@ struct Line {
   // "2031-05-01 12:00:00.123456 FecConfigSm 9 handleViaAdd: FEC protected", in local time, without an end of line.
   std::string text() const;
 };
+
+// The text with the values in the places of its "{}"; further ones follow it, separated by blanks.
+std::string withValues(std::string_view text, const std::vector<std::string>& values);
+
+// One line that does nothing to a terminal: control characters, and all beyond ASCII, become blanks.
+std::string harmless(std::string text);
 
 // The name of the function whose signature this is: with one part "handleVia", with two "FecSm::handleVia". Code inside
 // a lambda belongs to the function around it.

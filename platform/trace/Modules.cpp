@@ -77,7 +77,7 @@ void Modules::review(Module& module) const {
   for (auto& rule : textRules_)
     if (fits(rule, module.name())) text = rule.levels;
   for (int level = 0; level < kLevels; ++level)
-    module.ways_[level] = (ring_ ? kRing : 0) | (text >> level & 1 ? kText : 0);
+    module.ways_[level] = (ring_ ? Module::kRing : 0) | (text >> level & 1 ? Module::kText : 0);
 }
 
 void Modules::reviewAll() const {

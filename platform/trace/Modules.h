@@ -9,8 +9,6 @@ namespace Trace {
 // All modules of the process, and which ways are open to them.
 class Modules {
  public:
-  enum Way : uint8_t { kRing = 1, kText = 2 };
-
   // The levels whose lines are on, as bits, for the module of this name or for all whose names begin with it.
   struct TextRule {
     std::string name;
@@ -19,7 +17,6 @@ class Modules {
   };
 
   static Modules& all();
-  static bool open(const Module& module, int level, Way way) { return module.ways_[level] & way; }
 
   void add(Module& module);
   void ringIs(bool open);

@@ -31,7 +31,7 @@ class RingFileReader {
 
  private:
   struct Point {
-    std::string_view module, beginning, text;
+    std::string_view module, beginning, text, form;
   };
 
   std::string_view part(uint64_t begin, uint64_t size) const {
@@ -46,8 +46,8 @@ class RingFileReader {
       return text;
     };
     while (!table.empty()) {
-      auto module = next(), beginning = next(), text = next();
-      points_.push_back({module, beginning, text});
+      auto module = next(), beginning = next(), text = next(), form = next();
+      points_.push_back({module, beginning, text, form});
     }
   }
 
@@ -87,7 +87,7 @@ class RingFileReader {
     }
     std::string message = '[' + std::to_string(record.depth) + "] ";
     message += point.beginning;
-    appendMessage(message, point.text, content);
+    message += withValues(point.text, readArguments(point.form, content));
     if (record.isHandler) {
       char text[64];
       std::snprintf(text, sizeof(text), " (%.3f us)", nanoseconds(duration) / 1000.0);

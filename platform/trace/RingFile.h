@@ -9,8 +9,9 @@
 //
 //   RingFileHeader | table of points | ring of level 0 | ... | ring of level 9
 //
-// The table holds for each point, in the order of their numbers, three texts that end with a zero: the module, the
-// beginning of the message, and its text with a "{}" for each argument. Point 0 stands for all that found no room.
+// The table holds for each point, in the order of their numbers, four texts that end with a zero: the module, the
+// beginning of the message, its text with a "{}" for each argument, and their form (Arguments.h).
+// Point 0 stands for all that found no room.
 //
 // A ring is filled with records from its begin to its end, then from its begin again. A record is
 //
@@ -21,7 +22,7 @@ namespace Trace {
 
 constexpr uint64_t kMaxRecord = 512;
 constexpr uint64_t kPointTable = 2 << 20;
-constexpr char kRingFileMark[8] = {'R', 'I', 'N', 'G', 'L', 'O', 'G', '1'};
+constexpr char kRingFileMark[8] = {'R', 'I', 'N', 'G', 'L', 'O', 'G', '2'};
 
 struct RingFileHeader {
   char mark[8];

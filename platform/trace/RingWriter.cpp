@@ -14,6 +14,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "platform/lumo/Report.h"
 #include "platform/trace/Modules.h"
 
 namespace Trace {
@@ -33,17 +34,42 @@ void publish(uint64_t& number, uint64_t value) {
 bool makeWay(const std::string& path) {
   struct stat found;
   if (lstat(path.c_str(), &found) != 0) return errno == ENOENT;
+  errno = EEXIST;
   return S_ISREG(found.st_mode) && std::rename(path.c_str(), (path + ".old").c_str()) == 0;
 }
+
+RingWriter* writer = nullptr;  // never ends, for those who trace while the process does
+struct sigaction formerBusAction;
+
+constexpr uint64_t kZeros = 0;
+static_assert(sizeof(kZeros) + kMaxArguments + sizeof(kZeros) + sizeof(RecordEnd) <= kMaxRecord);
 
 }  // namespace
 
 RingWriter& RingWriter::ofProcess() {
-  static RingWriter* writer = [] {
-    pthread_atfork(nullptr, nullptr, [] { ofProcess().close(); });  // the file stays with the parent
-    return new RingWriter;  // never ends, for those who trace while the process does
-  }();
+  if (!writer) {
+    writer = new RingWriter;
+    pthread_atfork(nullptr, nullptr, [] { writer->close(); });  // the file stays with the parent
+    struct sigaction action = {};
+    action.sa_sigaction = handleBusError;
+    action.sa_flags = SA_SIGINFO;
+    sigaction(SIGBUS, &action, &formerBusAction);
+  }
   return *writer;
+}
+
+// Touching the part of a mapped file that has been cut off, as log rotation does, is a bus error. The trace under way
+// then goes on in empty memory, whose rings have no room: so the next one takes the slow way, and makes a new file.
+void RingWriter::handleBusError(int, siginfo_t* info, void*) {
+  const auto offset = reinterpret_cast<uintptr_t>(info->si_addr) - reinterpret_cast<uintptr_t>(writer->header_);
+  const int flags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED;
+  if (writer->header_ && offset < writer->size_ &&
+      mmap(writer->header_, writer->size_, PROT_READ | PROT_WRITE, flags, -1, 0) != MAP_FAILED) {
+    writer->cutOff_ = 1;
+    return;
+  }
+  sigaction(SIGBUS, &formerBusAction, nullptr);
+  raise(SIGBUS);
 }
 
 void RingWriter::open(const std::string& path, const Ringlog::Sizes& sizes) {
@@ -55,9 +81,11 @@ void RingWriter::open(const std::string& path, const Ringlog::Sizes& sizes) {
   size_ = sizeof(RingFileHeader) + kPointTable;
   for (uint64_t size : sizes) size_ += std::max<uint64_t>(size, 1) * 1024;
   char* file = map(path, size_);
-  if (!file) return;
+  if (!file) return Lumo::report("can't make the trace file " + path + ": " + std::strerror(errno));
 
   path_ = path;
+  sizes_ = sizes;
+  cutOff_ = 0;
   ++file_;
   header_ = new (file) RingFileHeader{};
   header_->startTime = startTime;
@@ -69,7 +97,7 @@ void RingWriter::open(const std::string& path, const Ringlog::Sizes& sizes) {
     rings_[level] = {begin, 0, &ring};
     begin += ring.size;
   }
-  addPoint("?", "?: ", "");
+  addPoint("?", "?: ", "", "");
   points_ = 1;
   calibrate();
   std::memcpy(header_->mark, kRingFileMark, sizeof(kRingFileMark));
@@ -82,8 +110,8 @@ char* RingWriter::map(const std::string& path, size_t size) {
   if (file < 0) return nullptr;
   // The space is taken now: a disk that fills up later must not end the process at a trace.
   void* memory = MAP_FAILED;
-  if (posix_fallocate(file, 0, static_cast<off_t>(size)) == 0)
-    memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+  errno = posix_fallocate(file, 0, static_cast<off_t>(size));
+  if (errno == 0) memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
   ::close(file);
   if (memory != MAP_FAILED) return static_cast<char*>(memory);
   unlink(path.c_str());
@@ -98,40 +126,56 @@ void RingWriter::close() {
   path_.clear();
 }
 
-RecordPlace RingWriter::write(Point& point, int depth, const Value* values, size_t count) {
-  if (point.file != file_) describe(point, count);
-  Ring& ring = rings_[point.level];
-  uint64_t begin = ring.state->end;
-  if (ring.state->size - begin < kMaxRecord) {
-    publish(ring.state->lapEnd, begin);
-    publish(ring.state->end, 0);
-    ++ring.lap;
-    begin = 0;
-  }
-
-  constexpr uint64_t kZeros = 0;
-  char* record = ring.begin + begin;
-  size_t durationSize = point.isHandler ? sizeof(uint64_t) : 0;
-  std::memcpy(record, &kZeros, durationSize);
-  char* limit = record + kMaxRecord - sizeof(kZeros) - sizeof(RecordEnd);
-  Arguments arguments(record + durationSize, limit, Arguments::Values::asFields);
-  for (size_t i = 0; i < count; ++i) values[i].addTo(arguments, values[i].object);
-  size_t used = durationSize + arguments.bytes().size();
-  std::memcpy(record + used, &kZeros, sizeof(kZeros));
-  size_t content = (used + 7) / 8 * 8;
-
-  RecordEnd end{.ticks = ticks(),
-                .point = point.number,
-                .depth = static_cast<uint16_t>(depth),
-                .size = static_cast<uint16_t>(content + sizeof(RecordEnd)),
-                .isHandler = point.isHandler};
-  std::memcpy(record + content, &end, sizeof(end));
-  publish(ring.state->end, begin + content + sizeof(end));
-  if (end.ticks >= nextCalibration_) calibrate();
-  return {record, ring.lap, end.ticks, file_};
+inline char* RingWriter::begin(Point& point, const char* text, void (*addForm)(std::string&)) {
+  const Ring& ring = rings_[point.level];
+  const uint64_t end = ring.state->end;
+  if (point.file != file_ || end + kMaxRecord > ring.state->size) [[unlikely]]
+    return beginSlowly(point, text, addForm);
+  record_ = ring.begin + end;
+  std::memcpy(record_, &kZeros, sizeof(kZeros));
+  return record_ + (point.isHandler ? sizeof(kZeros) : 0);
 }
 
-void RingWriter::finish(const RecordPlace& record) {
+char* RingWriter::beginSlowly(Point& point, const char* text, void (*addForm)(std::string&)) {
+  if (cutOff_) {
+    const std::string path = path_;
+    Lumo::report("the trace file " + path + " has been cut off, and begins anew");
+    unlink(path.c_str());
+    open(path, Ringlog::Sizes(sizes_));
+    if (!header_) return nullptr;
+  }
+  if (point.file != file_) {
+    std::string form;
+    addForm(form);
+    point.text = text;
+    describe(point, form);
+  }
+  Ring& ring = rings_[point.level];
+  if (ring.state->end + kMaxRecord > ring.state->size) {
+    publish(ring.state->lapEnd, ring.state->end);
+    publish(ring.state->end, 0);
+    ++ring.lap;
+  }
+  return begin(point, text, addForm);
+}
+
+inline void RingWriter::end(const Point& point, char* end, RecordPlace* place) {
+  const Ring& ring = rings_[point.level];
+  std::memcpy(end, &kZeros, sizeof(kZeros));
+  const size_t content = static_cast<size_t>(end - record_ + 7) / 8 * 8;
+  const RecordEnd last{.ticks = ticks(),
+                       .point = point.number,
+                       .depth = static_cast<uint16_t>(Handler::depth),
+                       .size = static_cast<uint16_t>(content + sizeof(RecordEnd)),
+                       .isHandler = point.isHandler};
+  *reinterpret_cast<RecordEnd*>(record_ + content) = last;
+  publish(ring.state->end, static_cast<uint64_t>(record_ - ring.begin) + content + sizeof(last));
+  if (place) *place = {record_, ring.lap, last.ticks, file_};
+  if (last.ticks >= nextCalibration_) [[unlikely]]
+    calibrate();
+}
+
+inline void RingWriter::finish(const RecordPlace& record) {
   if (!header_ || record.file != file_) return;
   const Ring& ring = rings_[kHandlerLevel];
   bool isOfLapBefore = record.lap + 1 == ring.lap && record.begin >= ring.begin + ring.state->end;
@@ -141,16 +185,17 @@ void RingWriter::finish(const RecordPlace& record) {
 }
 
 // Gives the point its number in this file and adds its texts to the table.
-void RingWriter::describe(Point& point, size_t values) {
+void RingWriter::describe(Point& point, const std::string& form) {
   point.file = file_;
-  point.number = addPoint(point.module.name(), point.beginning(values), point.text) ? points_++ : 0;
+  point.number = addPoint(point.module.name(), point.beginning(!form.empty()), point.text, form) ? points_++ : 0;
 }
 
-bool RingWriter::addPoint(std::string_view module, std::string_view beginning, std::string_view text) {
+bool RingWriter::addPoint(std::string_view module, std::string_view beginning, std::string_view text,
+                          std::string_view form) {
   char* table = reinterpret_cast<char*>(header_ + 1);
   uint64_t end = header_->pointTableEnd;
-  if (kPointTable - end < module.size() + beginning.size() + text.size() + 3) return false;
-  for (auto part : {module, beginning, text}) {
+  if (kPointTable - end < module.size() + beginning.size() + text.size() + form.size() + 4) return false;
+  for (auto part : {module, beginning, text, form}) {
     std::memcpy(table + end, part.data(), part.size());  // the zero behind it is there already
     end += part.size() + 1;
   }
@@ -158,7 +203,7 @@ bool RingWriter::addPoint(std::string_view module, std::string_view beginning, s
   return true;
 }
 
-uint64_t RingWriter::ticks() {
+inline uint64_t RingWriter::ticks() {
 #if defined(__x86_64__)
   uint64_t now = __builtin_ia32_rdtsc();
 #else
@@ -173,6 +218,17 @@ void RingWriter::calibrate() {
   header_->nanosecondsPerTick =
       static_cast<double>(nanoseconds<std::chrono::steady_clock>() - startNanoseconds_) / static_cast<double>(elapsed);
   nextCalibration_ = header_->startTicks + 2 * elapsed;
+}
+
+char* beginRecord(Point& point, const char* text, void (*addForm)(std::string&)) {
+  return point.module.on(point.level, Module::kRing) ? writer->begin(point, text, addForm) : nullptr;
+}
+
+void endRecord(const Point& point, char* end, RecordPlace* place) { writer->end(point, end, place); }
+
+void Handler::leave() {
+  --depth;
+  if (record_.file) writer->finish(record_);
 }
 
 }  // namespace Trace

@@ -1,4 +1,5 @@
 #pragma once
+#include <csignal>
 #include <string>
 
 #include "platform/trace/RingFile.h"
@@ -13,13 +14,14 @@ class RingWriter {
  public:
   static RingWriter& ofProcess();
 
-  // Leaves the present file for a new one. When that cannot be made, there is none.
+  // Leaves the present file for a new one. When that cannot be made, that is reported, and there is none.
   void open(const std::string& path, const Ringlog::Sizes& sizes);
   void close();
   const std::string& path() const { return path_; }
 
-  // Requires an open file.
-  RecordPlace write(Point& point, int depth, const Value* values, size_t count);
+  // See beginRecord() and endRecord().
+  char* begin(Point& point, const char* text, void (*addForm)(std::string&));
+  void end(const Point& point, char* end, RecordPlace* place);
   // Adds the duration to the record of a handler, unless that is overwritten or belongs to an earlier file.
   void finish(const RecordPlace& record);
 
@@ -31,19 +33,24 @@ class RingWriter {
   };
 
   char* map(const std::string& path, size_t size);
-  void describe(Point& point, size_t values);
-  bool addPoint(std::string_view module, std::string_view beginning, std::string_view text);
+  static void handleBusError(int signal, siginfo_t* info, void* context);
+  char* beginSlowly(Point& point, const char* text, void (*addForm)(std::string&));
+  void describe(Point& point, const std::string& form);
+  bool addPoint(std::string_view module, std::string_view beginning, std::string_view text, std::string_view form);
   uint64_t ticks();
   void calibrate();
 
   uint32_t file_ = 0;  // counts the files, from 1
   std::string path_;
-  RingFileHeader* header_ = nullptr;  // the file in memory; null when there is none
+  RingFileHeader* header_ = nullptr;       // the file in memory; null when there is none
+  volatile std::sig_atomic_t cutOff_ = 0;  // somebody has shortened the file, and other memory stands in for it
+  Ringlog::Sizes sizes_{};
   size_t size_ = 0;
   uint32_t points_ = 0;  // in the table
   Ring rings_[kLevels] = {};
 
-  uint64_t ticks_ = 0;  // the last that were read
+  char* record_ = nullptr;  // the one that is being written
+  uint64_t ticks_ = 0;      // the last that were read
   uint64_t nextCalibration_ = 0;
   int64_t startNanoseconds_ = 0;
 };

@@ -11,7 +11,11 @@
 #include <fstream>
 #include <random>
 
+#include "platform/lumo/Report.h"
+#include "platform/mpls/lfib/LfibKeys.h"
 #include "platform/mpls/types/FibVia.h"
+#include "platform/mpls/types/FwdEqvClass.h"
+#include "platform/mpls/types/RouterId.h"
 #include "platform/trace/RingWriter.h"
 
 TRACE_MODULE("RinglogTest");
@@ -72,7 +76,37 @@ TEST_F(RinglogTest, ReaderPrintsWhatWasTraced) {
   EXPECT_EQ(lines[4].message, "[0] TestBody: end");
   EXPECT_EQ(lines[4].module, "RinglogTest");
   EXPECT_EQ(lines[4].level, 4);
-  EXPECT_THAT(lines[5].message, testing::EndsWith("xxx|..."));
+  EXPECT_THAT(lines[5].message, testing::EndsWith("xxx|1"));
+}
+
+TEST_F(RinglogTest, TheProgramFormsTheTextFromTheFileAlone) {
+  open("a.rl");
+  TRACE_DECISION(Mpls::FwdEqvClass("2001:db8::/32 algorithm 128"), Mpls::RouterId{.rtrIdValue = {2, 2, 2, 2}},
+                 Mpls::LfibViaKey{Mpls::LFib::Source::ldp, Mpls::LfibViaType{77}, 7}, Zonet::IntfId("Ethernet1"),
+                 int8_t{-7}, 0.25, std::string("a\x1b[2J\x9b"));
+  const auto ringlog = [&](const std::string& arguments) {
+    const std::string line = "cd " + folder_.string() + " && " BIN_DIR "/ringlog 2>errors " + arguments;
+    return WEXITSTATUS(std::system(line.c_str()));
+  };
+  EXPECT_EQ(ringlog("a.rl >text"), 0);
+  EXPECT_THAT(content("text"),
+              testing::EndsWith(": 2001:db8::/32 algorithm 128 2.2.2.2:0 (ldp 77 7) Ethernet1 -7 0.25 a [2J \n"));
+  EXPECT_EQ(ringlog("."), 1);
+  EXPECT_THAT(content("errors"), HasSubstr("can't read ."));
+  EXPECT_EQ(ringlog("a.rl >/dev/full"), 1);
+  EXPECT_THAT(content("errors"), HasSubstr("can't write"));
+}
+
+TEST_F(RinglogTest, AFileThatIsEmptiedBeginsAnew) {
+  open("a.rl");
+  Lumo::ReportedLines errors;
+  [&] {
+    TRACE_HANDLER();
+    std::filesystem::resize_file(folder_ / "a.rl", 0);
+  }();
+  TRACE_DECISION("afterwards");
+  EXPECT_THAT(errors.take(), ElementsAre(HasSubstr("cut off")));
+  EXPECT_THAT(messages(content("a.rl")), ElementsAre(HasSubstr("afterwards")));
 }
 
 TEST_F(RinglogTest, EveryLevelKeepsItsNewestMessages) {
@@ -141,7 +175,9 @@ TEST_F(RinglogTest, ReaderCopesWithDamagedFiles) {
 TEST_F(RinglogTest, LivesWithoutAFile) {
   std::filesystem::create_directory(folder_ / "folder");
   for (auto name : {"missing/a.rl", "folder", "/dev/null"}) {
+    Lumo::ReportedLines errors;
     open(name);
+    EXPECT_THAT(errors.take(), ElementsAre(HasSubstr(name)));
     EXPECT_FALSE(traceModule.on(9));
     handleVia({}, 1);
   }

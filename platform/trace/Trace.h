@@ -33,6 +33,8 @@ enum class HandlerName : uint8_t { signature, brief };
 // under a second name has another module beside traceModule, and names it to TRACE_IN.
 class Module {
  public:
+  enum Way : uint8_t { kRing = 1, kText = 2 };
+
   explicit Module(const char* name, HandlerName handlerName = HandlerName::signature);
   Module(const Module&) = delete;
   Module& operator=(const Module&) = delete;
@@ -40,6 +42,7 @@ class Module {
   const char* name() const { return name_; }
   HandlerName handlerName() const { return handlerName_; }
   bool on(int level) const { return ways_[level] != 0; }
+  bool on(int level, Way way) const { return ways_[level] & way; }
 
  private:
   friend class Modules;
@@ -56,8 +59,8 @@ bool textLevelsAre(std::string_view levels);
 
 // One place in the code that traces.
 struct Point {
-  // What stands before the text of a message with so many values.
-  std::string beginning(size_t values) const;
+  // What stands before the text of a message with values, or without.
+  std::string beginning(bool values) const;
 
   Module& module;
   int level;
@@ -66,18 +69,6 @@ struct Point {
   const char* text = "";  // from the first message on
   uint32_t number = 0;    // in the ring file
   uint32_t file = 0;      // the ring file in which it has this number; 0 for none
-};
-
-struct Value {
-  const void* object;
-  void (*addTo)(Arguments&, const void* object);
-};
-
-// A text and references to the values for it; lives as long as the expression that makes it.
-template <size_t count>
-struct Message {
-  const char* text;
-  Value values[count ? count : 1];
 };
 
 template <class... T>
@@ -90,32 +81,59 @@ struct TextFor {
   const char* text;
 };
 
-template <class T>
-Value reference(const T& value) {
-  return {&value, [](Arguments& to, const void* object) { to.add(*static_cast<const T*>(object)); }};
-}
-template <class... T>
-Message<sizeof...(T)> message(TextFor<std::type_identity_t<T>...> text, const T&... values) {
-  return {text.text, {reference(values)...}};
-}
-template <class First, class... T>
-requires(!std::is_array_v<First>) Message<1 + sizeof...(T)> message(const First& first, const T&... values) {
-  return {"", {reference(first), reference(values)...}};
-}
-inline Message<0> message() { return {"", {}}; }
-
-void write(Point& point, const char* text, const Value* values, size_t count);
-template <size_t count>
-void write(Point& point, const Message<count>& message) {
-  write(point, message.text, message.values, count);
-}
-
 // A handler's record in the ring file.
 struct RecordPlace {
   char* begin;
   uint64_t lap;  // of the ring
   uint64_t ticks;
   uint32_t file;
+};
+
+struct Value {
+  const void* object;
+  Printer print;
+};
+void writeLine(Point& point, const char* text, std::initializer_list<Value> values);
+
+// The values of a record are written between these two calls. The first gives room for so many bytes, or null when
+// there is no ring. The record of a handler goes to `place`.
+inline constexpr size_t kMaxArguments = 480;
+char* beginRecord(Point& point, const char* text, void (*addForm)(std::string&));
+void endRecord(const Point& point, char* end, RecordPlace* place);
+
+// Shared by all places that trace values of these types.
+template <class... T>
+[[gnu::noinline]] void write(Point& point, RecordPlace* place, const char* text, const T&... values) {
+  constexpr size_t kFixed = (Arguments::fixedSize<T>() + ... + 0);
+  static_assert(kFixed <= kMaxArguments);
+  if (point.module.on(point.level, Module::kText)) [[unlikely]]
+    writeLine(point, text, {{&values, print<T>}...});
+  const auto addForm = []([[maybe_unused]] std::string& form) { (Arguments::addForm<T>(form), ...); };
+  if (char* const begin = beginRecord(point, text, addForm)) {
+    Arguments arguments(begin, kMaxArguments - kFixed);
+    (arguments.add(values), ...);
+    endRecord(point, arguments.end(), place);
+  }
+}
+
+// A message is a text with values, values alone, or nothing.
+class Message {
+ public:
+  explicit Message(Point& point, RecordPlace* place = nullptr) : point_(point), place_(place) {}
+
+  template <class... T>
+  void operator()(TextFor<std::type_identity_t<T>...> text, const T&... values) const {
+    write(point_, place_, text.text, values...);
+  }
+  template <class First, class... T>
+  requires(!std::is_array_v<First>) void operator()(const First& first, const T&... values) const {
+    write(point_, place_, "", first, values...);
+  }
+  void operator()() const { write(point_, place_, ""); }
+
+ private:
+  Point& point_;
+  RecordPlace* const place_;
 };
 
 // The run of one handler.
@@ -128,14 +146,16 @@ class Handler {
     if (entered_) leave();
   }
 
-  template <size_t count>
-  void enter(Point& point, const Message<count>& message) {
+  Message enter(Point& point) {
     entered_ = true;
-    enter(point, message.text, message.values, count);
+    record_.file = 0;
+    ++depth;
+    return Message(point, &record_);
   }
 
+  static int depth;  // how many handlers run
+
  private:
-  void enter(Point& point, const char* text, const Value* values, size_t count);
   void leave();
 
   bool entered_ = false;
@@ -150,7 +170,7 @@ class Handler {
   do {                                                                                \
     if ((MODULE).on(LEVEL)) [[unlikely]] {                                            \
       static constinit ::Trace::Point tracePoint{MODULE, LEVEL, __PRETTY_FUNCTION__}; \
-      ::Trace::write(tracePoint, ::Trace::message(__VA_ARGS__));                      \
+      ::Trace::Message{tracePoint}(__VA_ARGS__);                                      \
     }                                                                                 \
   } while (false)
 #define TRACE_AT(LEVEL, ...) TRACE_IN(traceModule, LEVEL, __VA_ARGS__)
@@ -161,7 +181,7 @@ class Handler {
   ::Trace::Handler HANDLER;                                                                                     \
   if (traceModule.on(::Trace::kHandlerLevel)) [[unlikely]] {                                                    \
     static constinit ::Trace::Point tracePoint{traceModule, ::Trace::kHandlerLevel, __PRETTY_FUNCTION__, true}; \
-    HANDLER.enter(tracePoint, ::Trace::message(__VA_ARGS__));                                                   \
+    HANDLER.enter(tracePoint)(__VA_ARGS__);                                                                     \
   }                                                                                                             \
   static_assert(true)
 #define TRACE_JOIN(A, B) TRACE_JOIN_(A, B)

@@ -1,9 +1,18 @@
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <fstream>
-#include <iterator>
 
 #include "platform/trace/RingFile.h"
+
+static bool read(const char* path, std::string& content) {
+  std::FILE* file = std::fopen(path, "rb");
+  if (!file) return false;
+  char part[1 << 16];
+  while (const size_t size = std::fread(part, 1, sizeof(part), file)) content.append(part, size);
+  const bool complete = !std::ferror(file);
+  std::fclose(file);
+  return complete;
+}
 
 // Prints a ring file as text: ringlog FILE [LEVELS [MODULE]]
 int main(int count, char** arguments) {
@@ -14,8 +23,11 @@ int main(int count, char** arguments) {
                  "or of one module.\n");
     return 2;
   }
-  std::ifstream input(arguments[1], std::ios::binary);
-  std::string file(std::istreambuf_iterator<char>(input), {});
+  std::string file;
+  if (!read(arguments[1], file)) {
+    std::fprintf(stderr, "ringlog: can't read %s: %s\n", arguments[1], std::strerror(errno));
+    return 1;
+  }
   const char* levels = count > 2 ? arguments[2] : "0123456789";
   const char* module = count > 3 ? arguments[3] : nullptr;
 
@@ -26,5 +38,7 @@ int main(int count, char** arguments) {
   }
   for (auto& line : lines)
     if (std::strchr(levels, '0' + line.level) && (!module || line.module == module)) std::puts(line.text().c_str());
-  return 0;
+  if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return 0;
+  std::fprintf(stderr, "ringlog: can't write: %s\n", std::strerror(errno));
+  return 1;
 }

@@ -4,6 +4,9 @@
 #include <ostream>
 
 #include "platform/kiv/value/Errors.h"
+#include "platform/trace/Arguments.h"
+
+TRACE_BYTES_OF(Tunnel::TunnelTable::TunnelId)
 
 namespace Tunnel::TunnelTable {
 

@@ -15,6 +15,8 @@ struct TunnelId {
   uint64_t value = 0;
   KIV_FIELDS(Tunnel::TunnelTable::TunnelId, value)
 
+  static constexpr bool kTracedAsBytes = true;
+
   // A Kiv::RangeError when there is no such id.
   static TunnelId convertToTunnelValue(TunnelType type, uint64_t index);
   static TunnelId convertToFlexAlgoTunnelValue(TunnelType type, uint8_t algorithm, uint64_t index) {

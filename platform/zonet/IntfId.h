@@ -29,6 +29,7 @@ class IntfId {
         low_(static_cast<uint32_t>(number)) {}
 
   std::string stringValue() const;
+  std::string traceText() const { return *this ? stringValue() : "none"; }
   // "Et1" for "Ethernet1".
   std::string shortName() const;
   Kind kind() const { return static_cast<Kind>(high_ >> kKindShift); }

@@ -2,9 +2,10 @@
 
 #include <arpa/inet.h>
 
-#include <charconv>
-
 #include "platform/kiv/value/Errors.h"
+#include "platform/trace/Arguments.h"
+
+TRACE_BYTES_OF(Zonet::IpGenAddr)
 
 namespace Zonet {
 
@@ -18,14 +19,8 @@ IpGenAddr::IpGenAddr(std::string_view text) {
 
 std::string IpGenAddr::stringValue() const {
   char text[INET6_ADDRSTRLEN] = "";
-  if (af_ == AddressFamily::ipv6) inet_ntop(AF_INET6, bytes_.data(), text, sizeof text);
-  if (af_ != AddressFamily::ipv4) return text;
-  char* end = text;  // by hand, because traces write many and inet_ntop takes its time
-  for (int i = 0; i < 4; ++i) {
-    end = std::to_chars(end, text + sizeof text, bytes_[i]).ptr;
-    *end++ = '.';
-  }
-  return std::string(text, end - 1);
+  if (bits()) inet_ntop(af_ == AddressFamily::ipv4 ? AF_INET : AF_INET6, bytes_.data(), text, sizeof text);
+  return text;
 }
 
 std::ostream& operator<<(std::ostream& out, const IpGenAddr& address) {

@@ -18,6 +18,8 @@ class IpGenAddr {
   // An IPv4 address fills the first four bytes and leaves the rest zero.
   using Bytes = std::array<uint8_t, 16>;
 
+  static constexpr bool kTracedAsBytes = true;
+
   IpGenAddr() = default;
   // From "10.0.1.2" or "2001:db8::1"; "" gives the default. Anything else is a Kiv::RangeError.
   explicit IpGenAddr(std::string_view text);

@@ -7,6 +7,8 @@ namespace Zonet {
 // family, address and length.
 class IpGenPrefix {
  public:
+  static constexpr bool kTracedAsBytes = true;
+
   IpGenPrefix() = default;
   // The host prefix of an address: /32 or /128.
   explicit IpGenPrefix(const IpGenAddr& address) : address_(address), len_(address.bits()) {}

@@ -20,6 +20,8 @@ class MplsLabel {
   static constexpr uint32_t null = 0x100000;
   static constexpr uint32_t luWithdraw = 0x800000;
 
+  static constexpr bool kTracedAsBytes = true;
+
   constexpr MplsLabel() = default;
   constexpr MplsLabel(uint32_t value) : value_(value) { Kiv::checkRange(value, 0, luWithdraw, "Zonet::MplsLabel"); }
 

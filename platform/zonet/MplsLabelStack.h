@@ -14,9 +14,10 @@ class DynamicMplsLabelStack : public Kiv::SmallArray<MplsLabel, 2> {
   MplsLabel top() const { return empty() ? MplsLabel() : back(); }
   // The stack must not be empty.
   void topIs(MplsLabel label) { back() = label; }
+  // The labels from the top down, "200/300".
+  std::string traceText() const;
 };
 
-// Writes the labels from the top down, "200/300".
 std::ostream& operator<<(std::ostream&, const DynamicMplsLabelStack&);
 
 // What a via does with the labels of a packet.

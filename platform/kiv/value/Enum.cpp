@@ -2,7 +2,6 @@
 
 #include <charconv>
 #include <ostream>
-#include <unordered_map>
 
 namespace Kiv {
 namespace {
@@ -28,15 +27,10 @@ bool anyEnumerator(std::string_view list, F f) {
 
 }  // namespace
 
-// Traces write many, so each list is read once.
 std::string enumToText(const char* enumerators, uint64_t value) {
-  using Names = std::unordered_map<uint64_t, std::string_view>;
-  static auto& lists = *new std::unordered_map<const char*, Names>;  // never ends, for those who trace at the exit
-  const auto [list, isNew] = lists.try_emplace(enumerators);
-  Names& names = list->second;
-  if (isNew) anyEnumerator(enumerators, [&](auto name, uint64_t number) { return names.emplace(number, name), false; });
-  const auto known = names.find(value);
-  return known == names.end() ? std::to_string(value) : std::string(known->second);
+  std::string_view found;
+  const auto isIt = [&](std::string_view name, uint64_t number) { return found = name, number == value; };
+  return anyEnumerator(enumerators, isIt) ? std::string(found) : std::to_string(value);
 }
 
 bool textToEnum(const char* enumerators, std::string_view text, uint64_t& value) {

@@ -59,15 +59,24 @@ concept HasOwnHash = std::is_class_v<T> && requires(const T& value) {
   { value.hash() } -> std::same_as<size_t>;
 };
 
+// Chosen at random for each process, so that nobody who sends it prefixes or router ids can choose them to collide.
+// HASH_SEED in the environment, a number, fixes it. The order in which a Collection is walked does not depend on it.
+struct HashSecret {
+  uint64_t first, second;
+};
+extern const HashSecret hashSecret;
+
 // Folds a word into a hash. Every bit of the result depends on every bit of both, the lowest ones included.
-constexpr uint64_t mixHash(uint64_t hash, uint64_t word) {
-  __extension__ using Wide = unsigned __int128;
-  Wide product = static_cast<Wide>(hash ^ word ^ 0x9e3779b97f4a7c15u) * 0xd6e8feb86659fd93u;
-  return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
+inline uint64_t mixHash(uint64_t hash, uint64_t word) {
+  const auto fold = [](uint64_t a, uint64_t b) {
+    __extension__ const auto product = static_cast<unsigned __int128>(a) * b;
+    return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
+  };
+  return fold(fold(hash ^ hashSecret.first, word ^ hashSecret.second), 0xd6e8feb86659fd93u);
 }
 
 template <class... Field>
-constexpr size_t hashFields(const Field&... field) {
+size_t hashFields(const Field&... field) {
   uint64_t hash = 0;
   auto add = [&hash]<class F>(const F& f) {
     if constexpr (std::is_integral_v<F> || std::is_enum_v<F>) {

@@ -7,6 +7,7 @@
 #include "platform/kiv/value/SmallArray.h"
 #include "platform/kiv/value/SmallSet.h"
 #include "platform/kiv/value/Text.h"
+#include "platform/mpls/commonlib/LabelBindingTable.h"
 #include "platform/mpls/types/FibVia.h"
 #include "platform/mpls/types/FwdEqvClass.h"
 #include "platform/mpls/types/RouteKey.h"
@@ -43,6 +44,15 @@ void expectSpread(const char* what, Make make) {
   EXPECT_GT(std::count(slots.begin(), slots.end(), true), count * 0.58) << what;
 }
 
+// A death test of this style runs the program anew.
+TEST(FieldsDeathTest, EachProcessHashesByItsOwnSecret) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const std::string hash = std::to_string(Mpls::FwdEqvClass("10.0.0.1/32").hash());
+  setenv("HASH_OF_PARENT", hash.c_str(), 0);
+  unsetenv("HASH_SEED");
+  EXPECT_EXIT(std::_Exit(hash == getenv("HASH_OF_PARENT")), testing::ExitedWithCode(0), "");
+}
+
 TEST(Fields, LowBitsOfHashesAreGood) {
   using Zonet::IpGenAddr, Zonet::AddressFamily;
   auto v4 = [](uint32_t n) {
@@ -53,6 +63,8 @@ TEST(Fields, LowBitsOfHashesAreGood) {
   expectSpread<Mpls::FwdEqvClass>("IPv6", [&](uint32_t i) {
     return Zonet::IpGenPrefix(IpGenAddr(AddressFamily::ipv6, {0x20, 1, uint8_t(i), 0, 0, 0, 0, uint8_t(i >> 8)}), 64);
   });
+  expectSpread<CommonLibMemtab::PeerLbtLabelKey>(
+      "labels of one FEC", [](uint32_t i) { return CommonLibMemtab::PeerLbtLabelKey{.stack = {i}}; });
   expectSpread<Mpls::RouteKey>("labels", [](uint32_t i) { return Mpls::RouteKey::fromLabel(16 + i); });
   expectSpread<Mpls::RouterId>("routers", [&](uint32_t i) { return Mpls::RouterId{.rtrIdValue = v4(i).bytes()}; });
   expectSpread<Mpls::FibVia>("vias",

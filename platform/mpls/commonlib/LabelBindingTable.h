@@ -6,19 +6,21 @@
 // How a label protocol publishes its bindings in shared memory. Entries stand for themselves: a label is bound while
 // its entry is there, and what is said of a FEC without a label waits for one. A CommonLibConsumerSm repeats all of it,
 // in Mpls::LabelBindingTable, for the agent that uses the labels.
-//
-// A FEC seldom has more than one label of a router, so labels don't count in hashes: neighbouring FECs lie side by
-// side.
-
 namespace CommonLibMemtab {
 
+// Neighbouring FECs mostly have neighbouring labels, and then lie side by side.
+inline size_t hashOf(const Mpls::FwdEqvClass& fec, const Mpls::MplsDynamicLabelStack& stack) {
+  if (stack.size() != 1) return fec.hash() + stack.hash();
+  const uint32_t label = stack.top().value();
+  return fec.hash() + Kiv::mixHash(0, label >> 8) + (label & 0xff);
+}
 // This router takes packets of the FEC under this label stack, perhaps under others too.
 struct LocalLbtLabelKey {
   Mpls::FwdEqvClass fec;
   Mpls::MplsDynamicLabelStack stack;
   KIV_FIELDS(CommonLibMemtab::LocalLbtLabelKey, fec, stack)
   const LocalLbtLabelKey& key() const { return *this; }
-  size_t hash() const { return fec.hash(); }
+  size_t hash() const { return hashOf(fec, stack); }
 };
 
 struct FecEntry {
@@ -41,7 +43,7 @@ struct PeerLbtLabelKey {
   Mpls::MplsDynamicLabelStack stack;
   KIV_FIELDS(CommonLibMemtab::PeerLbtLabelKey, routerId, fec, stack)
   const PeerLbtLabelKey& key() const { return *this; }
-  size_t hash() const { return routerId.hash() + fec.hash(); }
+  size_t hash() const { return Kiv::mixHash(0, routerId.hash()) + hashOf(fec, stack); }
 };
 
 struct RouterIdFecKey {

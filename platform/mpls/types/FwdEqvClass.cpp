@@ -3,6 +3,9 @@
 #include <charconv>
 
 #include "platform/kiv/value/Errors.h"
+#include "platform/trace/Arguments.h"
+
+TRACE_BYTES_OF(Mpls::FwdEqvClass)
 
 namespace Mpls {
 

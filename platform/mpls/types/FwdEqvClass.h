@@ -11,6 +11,8 @@ constexpr FecType prefixAlgoFec() { return FecType::prefixAlgo; }
 // FEC of the default prefix, stands for "no FEC".
 class FwdEqvClass {
  public:
+  static constexpr bool kTracedAsBytes = true;
+
   FwdEqvClass() = default;
   FwdEqvClass(const Zonet::IpGenPrefix& prefix) : prefix_(prefix) {}
   // From "10.0.0.1/32" or "10.0.0.1/32 algorithm 128". Anything else is a Kiv::RangeError.

@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <ostream>
 
+#include "platform/trace/Arguments.h"
+
+TRACE_BYTES_OF(Mpls::RouterId)
+
 namespace Mpls {
 
 RouterId RouterId::isis(const Routing::Isis::SystemId& systemId, uint16_t instance) {

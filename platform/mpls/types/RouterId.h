@@ -16,6 +16,8 @@ struct RouterId {
   uint16_t lblSpaceValue = 0;
   KIV_FIELDS(Mpls::RouterId, protocol, af, rtrIdValue, lblSpaceValue)
 
+  static constexpr bool kTracedAsBytes = true;
+
   static RouterId isis(const Routing::Isis::SystemId& systemId, uint16_t instance = 0);
   static RouterId ospf(const Zonet::IpGenAddr& address, uint16_t instance = 0) {
     return {Protocol::ospf, address.af(), address.bytes(), instance};

@@ -1,4 +1,6 @@
 #pragma once
+#include <vector>
+
 #include "platform/mpls/lfib/LfibStatus.h"
 
 namespace Mpls {
@@ -14,18 +16,28 @@ class LfibViaIndexAllocator final : public Lumo::Object {
   LfibViaKey getViaKey(LfibViaType type);
   LfibViaSetKey getViaSetKey(LfibViaSetType type);
 
-  // The numbers last handed out. An agent that starts anew sets them to the highest that its earlier run has left of
+  // How far it has come. An agent that starts anew goes on after the highest numbers that its earlier run has left of
   // this source in the outputs, so that no old via is taken for a new one.
-  uint32_t viaIndex() const { return viaIndex_; }
-  uint32_t viaSetId() const { return viaSetId_; }
-  void viaIndexIs(uint32_t index) { viaIndex_ = index; }
-  void viaSetIdIs(uint32_t id) { viaSetId_ = id; }
+  struct Numbers {
+    uint32_t viaIndex = 0, viaSetId = 0;  // the last handed out
+    bool wrapped = false;                 // one of them has begun again at 1
+  };
+  const Numbers& numbers() const { return numbers_; }
+  // The outputs are the LFIBs into which this one's entries are copied, and where some stay longer. Once the numbers
+  // have wrapped, those that these hold are left out too.
+  void numbersAre(Numbers numbers, std::vector<Lumo::Ptr<const LfibStatus>> outputs = {}) {
+    numbers_ = numbers;
+    outputs_ = std::move(outputs);
+  }
 
  private:
+  template <class Holds>
+  void nextFree(uint32_t& number, Holds holds);
+
   const LFib::Source source_;
   const LfibStatus& lfib_;
-  uint32_t viaIndex_ = 0;
-  uint32_t viaSetId_ = 0;
+  std::vector<Lumo::Ptr<const LfibStatus>> outputs_;
+  Numbers numbers_;
 };
 
 Lumo::Ptr<LfibViaIndexAllocator> lfibViaIndexAllocatorFactory(LFib::Source source, const Lumo::Ptr<LfibStatus>& lfib);

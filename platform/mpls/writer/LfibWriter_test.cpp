@@ -124,8 +124,7 @@ TEST(LfibViaIndexAllocator, NeverHandsOutAKeyThatIsInUse) {
 
   lfib->mplsViaIs({.viaKey = {LFib::Source::ldp, LfibViaType::mpls, 1}});
   lfib->viaSetIs(LfibViaSet({.id = 1, .source = LFib::Source::ldp}));
-  allocator()->viaIndexIs(0xfffffffe);
-  allocator()->viaSetIdIs(0xffffffff);
+  allocator()->numbersAre({0xfffffffe, 0xffffffff});
   EXPECT_EQ(allocator()->getViaKey(LfibViaType::mpls).index, 0xffffffffu);
   EXPECT_EQ(allocator()->getViaKey(LfibViaType::mpls).index, 2u);
   EXPECT_EQ(allocator()->getViaSetKey(LfibViaSetType::unicast).id, 2u);
