@@ -5,7 +5,7 @@
 // each Q node a table with a label for every prefix, so those bindings grow with the square of the network.
 #include "bench/Fecs.h"
 #include "bench/TimedRouter.h"
-#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/routing/HardwareStatus.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
 #include "testbed/CspfService.h"
 #include "testbed/Fib.h"

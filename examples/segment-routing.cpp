@@ -1,7 +1,7 @@
 // Segments, from what an IGP says to what the hardware is given.
 #include "platform/kiv/value/Text.h"
 #include "platform/protocols/FlexAlgoConfig.h"
-#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/routing/HardwareStatus.h"
 #include "testbed/Bgp.h"
 #include "testbed/Fib.h"
 #include "testbed/Igp.h"

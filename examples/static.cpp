@@ -1,5 +1,5 @@
 // What an operator and a controller configure: static routes, a multicast route and a tunnel.
-#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/routing/HardwareStatus.h"
 #include "testbed/Fib.h"
 #include "testbed/FibResolver.h"
 #include "testbed/Links.h"

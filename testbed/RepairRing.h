@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/routing/HardwareStatus.h"
 #include "testbed/CspfService.h"
 #include "testbed/Fib.h"
 #include "testbed/Igp.h"

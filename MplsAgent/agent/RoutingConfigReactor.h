@@ -1,7 +1,7 @@
 #pragma once
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/status/LfibIpLookupStatus.h"
-#include "platform/status/RoutingConfig.h"
+#include "platform/routing/RoutingConfig.h"
 
 namespace MplsAgent {
 

@@ -9,7 +9,7 @@
 #include "platform/mpls/status/ApiStatus.h"
 #include "platform/mpls/status/LibProducerGrState.h"
 #include "platform/mpls/writer/LfibWriter.h"
-#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/routing/HardwareStatus.h"
 #include "platform/zok/ReviewQueue.h"
 
 // From one record a FEC to the LFIB of a label source.

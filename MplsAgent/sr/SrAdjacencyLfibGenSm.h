@@ -2,7 +2,7 @@
 #include "MplsAgent/sr/AdjacencyBackups.h"
 #include "MplsAgent/sr/AdjacencyVias.h"
 #include "platform/mpls/writer/LfibWriter.h"
-#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/routing/HardwareStatus.h"
 #include "platform/zok/ReviewQueue.h"
 #include "platform/zok/WalkQueue.h"
 

@@ -4,8 +4,8 @@
 #include "platform/host/Mounts.h"
 #include "platform/kiv/Dir.h"
 #include "platform/mpls/config/Config.h"
+#include "platform/routing/HardwareStatus.h"
 #include "platform/routing/ProtocolAgentModelStatus.h"
-#include "platform/status/RoutingHardwareStatus.h"
 #include "platform/zok/TaskScheduler.h"
 
 namespace MplsAgent {

@@ -5,7 +5,8 @@
 namespace MplsAgent {
 
 // A crash may leave a route without its via set, or a via set without a via. The numbers that they name count too.
-LfibNumbers::LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outputs) : outputs_(outputs.begin(), outputs.end()) {
+LfibNumbers::LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outputs)
+    : outputs_(outputs.begin(), outputs.end()) {
   using Mpls::LfibStatus;
   const auto viaSetNamed = [this](const Mpls::LfibViaSetKey& key) {
     uint32_t& last = last_[static_cast<size_t>(key.source)].viaSetId;

@@ -4,7 +4,7 @@
 #include "platform/kiv/Dir.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/mpls/writer/LfibWriter.h"
-#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/routing/HardwareStatus.h"
 #include "platform/zok/ReviewQueue.h"
 
 namespace MplsAgent {

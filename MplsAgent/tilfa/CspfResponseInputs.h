@@ -7,7 +7,7 @@
 #include "MplsAgent/tilfa/PathKeyMapper.h"
 #include "MplsAgent/tilfa/Topologies.h"
 #include "platform/mpls/config/Config.h"
-#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/routing/HardwareStatus.h"
 
 namespace MplsAgent::TiLfa {
 

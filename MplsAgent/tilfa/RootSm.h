@@ -4,7 +4,7 @@
 #include "MplsAgent/state/SrContext.h"
 #include "MplsAgent/tilfa/CspfClient.h"
 #include "platform/mpls/config/Config.h"
-#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/routing/HardwareStatus.h"
 
 // TI-LFA: a backup for the next hop of a segment, ready in the hardware before the link or the neighbour fails.
 //

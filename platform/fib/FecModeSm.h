@@ -1,6 +1,6 @@
 #pragma once
 #include "platform/kiv/StateMachine.h"
-#include "platform/status/L3Config.h"
+#include "platform/routing/L3Config.h"
 
 namespace Memtab::Fib {
 

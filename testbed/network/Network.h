@@ -2,7 +2,7 @@
 #include <memory>
 #include <random>
 
-#include "platform/status/RoutingHardwareStatus.h"
+#include "platform/routing/HardwareStatus.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
 #include "testbed/network/IgpView.h"
 
