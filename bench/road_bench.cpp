@@ -1,6 +1,9 @@
 // The whole road of LDP labels in the running agent, from the bindings that LDP publishes to the label routes that the
 // hardware is given, beside the same routes put into the standard library's tables by who knows all of them.
 #include "bench/LdpRouter.h"
+#include "testbed/Hardware.h"
+#include "testbed/LfibProducer.h"
+#include "testbed/Vrfs.h"
 
 namespace {
 
@@ -47,6 +50,84 @@ void fill(benchmark::State& state) {
   state.counters["bytes/FEC"] = (bench::bytesInUse() - before) / fecs;
   router.report(state);
   state.SetItemsProcessed(fecs);
+}
+
+// The hardware reports each batch of labels as soon as it has them. Unless the agent hears of it, that shows what the
+// hardware's own share is.
+void fillAndReport(benchmark::State& state, bool heard) {
+  const uint32_t fecs = fecsOf(state);
+  const double before = bench::bytesInUse();
+  LdpRouter router;
+  const auto status = heard ? Testbed::Hardware(router).status : Lumo::make<Mpls::LfibHwStatus>();
+  for (auto _ : state)
+    for (uint32_t first = 0; first < fecs; first += LdpRouter::kBatch) {
+      router.forEach(LdpRouter::kBatch, [&](uint32_t i) { router.fecIs(first + i); });
+      router.forEach(LdpRouter::kBatch, [&](uint32_t i) {
+        const Mpls::RouteKey key{bench::label(first + i)};
+        status->viaSetIs({router.transit->lfibRoute(key).viaSetKey, true});
+        status->unprogrammedRouteIs({key});
+      });
+    }
+  const auto system = router.shared<Mpls::LfibHwStatus>("mpls/systemLfibHwStatus");
+  if (heard && (system->unprogrammedRoutes() != fecs || system->viaSets() != fecs))
+    state.SkipWithError("the system status is wrong");
+  state.counters["bytes/FEC"] = (bench::bytesInUse() - before) / fecs;
+  router.report(state);
+  state.SetItemsProcessed(fecs);
+}
+
+// All routes share a via set. The hardware reports them as not programmed, then as programmed, then takes that back.
+void oneViaSet(benchmark::State& state) {
+  const uint32_t routes = fecsOf(state);
+  LdpRouter router;
+  const Testbed::Hardware hardware(router);
+  const Testbed::LfibProducer rsvp(router, "rsvp", Mpls::LFib::Source::rsvp);
+  const auto system = router.shared<Mpls::LfibHwStatus>("mpls/systemLfibHwStatus");
+  const auto viaSet = rsvp.viaSetIs(1, {rsvp.viaIs(Mpls::LfibViaType::mpls, 1, bench::via(0))});
+  hardware.status->viaSetIs({viaSet, true});
+  for (auto _ : state) {
+    router.forEach(routes, [&](uint32_t i) { rsvp.routeIs(bench::label(i), viaSet); });
+    for (const bool programmed : {false, true, false}) {
+      router.forEach(routes, [&](uint32_t i) { hardware.routeIs(bench::label(i), programmed); });
+      if (system->programmed(viaSet) != programmed) state.SkipWithError("the system status is wrong");
+    }
+  }
+  expectRoutes(state, router, routes);
+  router.report(state);
+  state.SetItemsProcessed(routes);
+}
+
+// A tenth of the labels end here, on one via. Its VRF gets another VLAN, it leads to another VRF, the agent restarts.
+void labelsThatEndHere(benchmark::State& state) {
+  const uint32_t labels = fecsOf(state) / 10;
+  LdpRouter router;
+  const Testbed::Vrfs vrfs(router);
+  const Testbed::LfibProducer bgp(router, "bgpL3Vpn", Mpls::LFib::Source::bgpL3Vpn);
+  const auto lookUpIn = [&](const char* vrf) {
+    return bgp.viaIs(Mpls::LfibViaType::ipLookup, 1, Mpls::LfibIpLookupVia{{}, vrf, Mpls::PayloadType::ipv4_});
+  };
+  const auto expectVlan = [&](const std::string& vlan) {
+    const auto maps = [&](const std::string& command) { return command.ends_with(" " + vlan + " 0 0 0 0 0 1"); };
+    if (std::ranges::count_if(router.host.driver()->takeCommands(), maps) != labels)
+      state.SkipWithError("the driver's commands are wrong");
+  };
+  Testbed::Hardware(router).capability->mplsDmaLabelToVlanMappingRequiredIs(true);
+  vrfs.vlansAre("red", 10, 0);
+  vrfs.vlansAre("blue", 20, 0);
+  for (auto _ : state) {
+    router.forEach(labels, [&](uint32_t i) { bgp.routeIs(bench::label(i), bgp.viaSetIs(i + 1, {lookUpIn("red")})); });
+    expectVlan("10");
+    router.once([&] { vrfs.vlansAre("red", 11, 0); });
+    expectVlan("11");
+    router.once([&] { lookUpIn("blue"); });
+    expectVlan("20");
+    router.crash();
+    router.once([&] { router.start(); });
+    router.wait(120);
+    expectVlan("20");
+  }
+  router.report(state);
+  state.SetItemsProcessed(labels);
 }
 
 // With all FECs in place, something happens.
@@ -100,6 +181,10 @@ void once(benchmark::internal::Benchmark* cases) { cases->Apply(sizes)->Iteratio
 
 BENCHMARK(plainTables)->Name("plain tables")->Apply(sizes);
 BENCHMARK(fill)->Name("new FECs")->Apply(once);
+BENCHMARK_CAPTURE(fillAndReport, , false)->Name("new FECs, reported to nobody")->Apply(once);
+BENCHMARK_CAPTURE(fillAndReport, , true)->Name("new FECs, reported")->Apply(once);
+BENCHMARK(oneViaSet)->Name("one via set, reported")->Apply(once);
+BENCHMARK(labelsThatEndHere)->Name("a tenth end here")->Apply(once);
 BENCHMARK_CAPTURE(withAllFecs, , otherNextHop)->Name("other next hop")->Apply(once);
 BENCHMARK_CAPTURE(withAllFecs, , fecsGoAndCome)->Name("FECs go and come")->Apply(once);
 BENCHMARK_CAPTURE(withAllFecs, , ldpOffAndOn)->Name("LDP off and on")->Apply(once);

@@ -77,8 +77,10 @@ void DecapDmaUpdateSm::handleLfibIpLookupStatus(const LabelVrfAf& labelVrfAf) {
     labelEntry_->linkDel(label, labelVrfAf);
     updateL3VpnDecapDmaInfo(labelVrfAf, {});
     if (!vrfDecapEntry_->keyHas(vrfName)) TRACE_DECISION("delete vrfDecapEntry vrfName: {}", vrfName);
-  } else {
+  } else if (vrfDecapEntry_->keyHas(vrfName)) {
     TRACE_DECISION("no entry to delete labelVrfAf: {}", label);
+  } else {
+    TRACE_DECISION("no vrf for entry to delete labelVrfAf: {}", label);
   }
 }
 

@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "platform/kiv/value/Text.h"
+#include "platform/trace/TextCapture.h"
 
 namespace MplsAgent {
 namespace {
@@ -57,6 +58,46 @@ TEST_F(LfibMergeTest, NothingStaysOfASourceThatHasGone) {
   scheduler->runUntilIdle();
   EXPECT_EQ(sourceOf(100), Source::ldp);
   EXPECT_EQ(merged->viaSets(), 0u);
+}
+
+TEST_F(LfibMergeTest, TagsGoWithTheirSourceWhateverBecomesOfItsLfib) {
+  const auto evpn = source(Source::bgpL2Evpn);
+  evpn->dot1qTagToVlanCollIs({1})->dot1qTagToVlanIdIs(10, 100);
+  evpn->dot1qTagToVlanCollIs({2})->dot1qTagToVlanIdIs(20, 200);
+  start();
+  scheduler->runUntilIdle();
+  EXPECT_EQ(merged->dot1qTagToVlanColls(), 2u);
+
+  input->lfibDel(Source::bgpL2Evpn);
+  evpn->dot1qTagToVlanCollDel({1});
+  evpn->dot1qTagToVlanColl({2})->dot1qTagToVlanIdDel(20);
+  evpn->dot1qTagToVlanColl({2})->dot1qTagToVlanIdIs(21, 201);
+  input->lfibIs(Source::bgpL2Evpn, evpn);
+  scheduler->runUntilIdle();
+  ASSERT_EQ(merged->dot1qTagToVlanColls(), 1u);
+  EXPECT_EQ(merged->dot1qTagToVlanColl({2})->dot1qTagToVlanIds(), 1u);
+  EXPECT_EQ(merged->dot1qTagToVlanColl({2})->dot1qTagToVlanId(21), 201);
+
+  input->lfibDel(Source::bgpL2Evpn);
+  scheduler->runUntilIdle();
+  EXPECT_EQ(merged->dot1qTagToVlanColls(), 0u);
+}
+
+TEST_F(LfibMergeTest, SaysWhyALabelHasItsSource) {
+  const auto rsvp = source(Source::rsvp), ldp = source(Source::ldp);
+  start();
+  Trace::TextCapture traces("LfibMemtabMergeSm=9");
+  const auto because = [&](const char* reason) { EXPECT_THAT(traces.take(), testing::HasSubstr(reason)); };
+  ldp->lfibRouteIs(route(100, Source::ldp));
+  because("Active source is unknown, recalculate; active source: 11");
+  rsvp->lfibRouteIs(route(100, Source::rsvp));
+  because("Active source is lower priority than new source; active source: 8");
+  rsvp->lfibRouteIs(route(100, Source::rsvp, 2));
+  because("Active source is the current source");
+  ldp->lfibRouteDel({100});
+  because("Active Source is higher priority than new source");
+  rsvp->lfibRouteDel({100});
+  because("Active source is being removed, recalculate, not found; active source: 0");
 }
 
 TEST_F(LfibMergeTest, ViasThatTakeTheLabelOffFollowTheConfiguredModes) {
