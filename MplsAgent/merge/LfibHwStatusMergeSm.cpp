@@ -119,8 +119,12 @@ void LfibHwStatusMergeSm::update(const char* kind, const typename Table::Key& ke
 }
 
 bool LfibHwStatusMergeSm::viaSetKeyViaKeyMapsToProgrammedRoute(const LfibViaSetKey& key, const Input& input) const {
-  auto routes = merged_.routes->values(key);
-  if (routes.size() > kFewRoutes) routes = input.programmed->values(key);
+  const auto routes = merged_.routes->values(key);
+  if (routes.size() > kFewRoutes) {
+    const uint32_t programmed = input.programmed->values(key).size();
+    TRACE_AT(5, "ViaSetKeyViaKey maps to {} programmed routeKeys", programmed);
+    return programmed > 0;
+  }
   for (const RouteKey& route : routes) {
     if (!input.status->programmed(route)) continue;
     TRACE_AT(5, "ViaSetKeyViaKey maps to programmed routeKey: {}", route);
