@@ -4,7 +4,7 @@
 
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
-#include "platform/status/RoutingConfig.h"
+#include "platform/routing/RoutingConfig.h"
 #include "testbed/Hardware.h"
 #include "testbed/LfibProducer.h"
 #include "testbed/Seeds.h"
