@@ -62,7 +62,7 @@ void MplsConfigSm::handleInitialized() {
 }
 
 // Nothing is published before each route has been resolved once, lest a label pass through its worse metrics. That is
-// one walk, which waits for nobody. Routes may have gone while the configuration was not ready.
+// one walk, which waits for nobody. Before it, the routes that went while the configuration was not ready are dropped.
 void MplsConfigSm::handleRestart() {
   TRACE_HANDLER();
   walks_.clear();
@@ -129,16 +129,16 @@ void MplsConfigSm::handleNexthopGroup(const std::string& name) {
   routeToNhgs_.wakeUsersOf(name);
 }
 
-// The peers that only the old table had have changed too.
+// Any session may stand otherwise now, also that of a peer which only the old table had.
 void MplsConfigSm::bgpPeerInfoStatusIs(const Ptr<const BgpPeers>& table) {
   using Entries = BgpPeers::bgpPeerInfoStatusEntryAttr;
   const auto handlePeer = [this](const IpGenAddr& peer) { handleBgpPeerInfoStatus(peer); };
   watch<Entries>(table, handlePeer);
   watch<Entries, Entries::Entry::bgpPeerSessionStatusAttr>(table, handlePeer);
-  for (const auto& peers : {std::exchange(bgpPeerInfoStatus_, table), table}) {
-    if (!peers) continue;
-    for (const auto& entry : peers->bgpPeerInfoStatusEntry()) handlePeer(entry.peerAddr());
-  }
+  bgpPeerInfoStatus_ = table;
+  walks_.addOnce(in_.mplsRouteConfig->route(), [this](const Route& route) {
+    if (bgpPeerMonitoredRoute_.keyHas(route.rkm())) handleMplsConfigRoute(route.rkm());
+  });
 }
 
 void MplsConfigSm::handleBgpPeerInfoStatus(const IpGenAddr& peer) {
@@ -182,6 +182,7 @@ void MplsConfigSm::record(const Route& route, Mpls::ViaSet viaSet, bool fecMissi
 void MplsConfigSm::updateDependencies(const Rkm& rkm, const ResolvedVias& vias) {
   for (const std::string& group : routeToNhgs_.values(rkm))
     if (!vias.groups.contains(group)) TRACE_DECISION("Delete mapping from nhg {} to route {}", group, rkm);
+  if (vias.groups.empty() && routeToNhgs_.keyHas(rkm)) TRACE_DECISION("Delete route->nhg mapping for route {}", rkm);
   for (const std::string& group : vias.groups) TRACE_DECISION("Add mapping between route {} and nhg {}", rkm, group);
   routeToNhgs_.valuesAre(rkm, vias.groups);
 

@@ -24,8 +24,11 @@ void NexthopRequests::nexthopsAre(const Mpls::RouteKeyAndMetric& route, const Ne
   }
   for (const IpGenAddr& hop : routeToHop_.values(route)) {
     if (hops.contains(hop)) continue;
+    TRACE_DECISION("Removing hopToRoute mapping for {} to {}", hop, route);
     TRACE_DECISION("Removing routeToHop mapping for {} to {}", route, hop);
     routeToHop_.linkDel(route, hop);
+    if (!routeToHop_.valueHas(hop)) TRACE_DECISION("Removing hopToRoute for nexthop {}", hop);
+    if (!routeToHop_.keyHas(route)) TRACE_DECISION("Removing routeToHop for routeKey {}", route);
     if (allRoutesSeen_) withdrawIfUnused(hop);
   }
 }

@@ -210,6 +210,19 @@ TEST_F(StaticConfigTest, AStartKeepsTheTunnelsWhoseIdsGoToThemAgain) {
   EXPECT_EQ(tunnels->entry({0x500000000001}).name, longName.substr(0, 128));
 }
 
+TEST_F(StaticConfigTest, AFewTunnelsFollowTheirInterfaceAtOnceAndManyInSlices) {
+  tunnelIs("first", ethernet1);
+  startTunnels();
+  links.routingIs(ethernet1, Zonet::AddressFamily::ipv4, true);
+  EXPECT_EQ(tunnels->entrys(), 1u);
+
+  for (int i = 1; i < 100; ++i) tunnelIs(text("tunnel", i), ethernet1);
+  links.routingIs(ethernet1, Zonet::AddressFamily::ipv4, false);
+  EXPECT_EQ(tunnels->entrys(), 100u);
+  runFor(1);
+  EXPECT_EQ(tunnels->entrys(), 0u);
+}
+
 TEST_F(StaticConfigTest, ATunnelHasAtMost600Vias) {
   Tunnel::Static::StaticTunnelConfigEntry tunnel{"wide", IpGenPrefix(hop)};
   for (uint32_t label = 0; label <= 600; ++label) tunnel.via.insert(statics.push(label, hop, IntfId("Null0")));

@@ -58,6 +58,7 @@ Mpls::ConsolidatedLfibRoute computeStaticLfibRoute(const RouteToResolvedViaSet& 
                                     .metric = resolved.rkm.metric,
                                     .versionId = resolved.versionId};
   if (resolved.fecId) {
+    TRACE_DECISION("Attempting to optimize Mpls Static route");
     TRACE_DECISION("Creating via with fecId {}", resolved.fecId);
     const bool pop = resolved.viaSet.via().begin()->labelAction == MplsLabelAction::pop;
     route.extFecViaIs({.fecId = resolved.fecId, .labelAction = pop ? MplsLabelAction::pop : MplsLabelAction::forward});

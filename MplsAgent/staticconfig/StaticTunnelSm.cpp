@@ -67,7 +67,7 @@ void StaticTunnelSm::handleStaticTunnelConfig(const std::string& name) {
   maybeCreateOrUpdateTunnelTableEntry(*config);
 }
 
-// Of either family.
+// A change of either family wakes all tunnels over the interface; each then looks at its own.
 void StaticTunnelSm::handleIpIntfStatus(IntfId intf) {
   TRACE_HANDLER(intf);
   if (!tunnelNameToIntfId_.wakeUsersOf(intf)) TRACE_DECISION("no tunnels");

@@ -17,7 +17,7 @@ using enum FibResolutionResult;
 
 IpGenAddr bgpPeerOf(const Via& via) { return via.bgpPeer ? static_cast<const IpGenAddr&>(via.bgpPeer) : via.nextHop; }
 
-// Null when there is none.
+// Why a via could never forward; null for a sound one.
 const char* faultOf(const Via& via) {
   const bool needsLabel = via.labelAction == MplsLabelAction::swap || via.labelAction == MplsLabelAction::push;
   if (needsLabel && !via.labelStack.top().isOnWire()) return "no label that a packet can carry";

@@ -8,7 +8,8 @@ NexthopMonitorSm::NexthopMonitorSm(const Lumo::String& taskName, Ptr<const Nexth
     : status_(std::move(status)),
       backlog_(std::move(backlog)),
       asked_(std::move(asked)),
-      task_(this, scheduler, taskName, [this] { reportUsers(); }),
+      changedVias_(this, scheduler, taskName, users_,
+                   [this](ViasId, const Zonet::IpGenAddr& address) { backlog_->backlogIs(address); }),
       formerAnswers_(this, scheduler, taskName) {
   watch<NexthopVrfStatus::nexthopAttr>(
       status_,
@@ -32,7 +33,7 @@ void NexthopMonitorSm::handleFormerAnswer(const Zonet::IpGenAddr& address) {
 void NexthopMonitorSm::handleAnswer(const Zonet::IpGenAddr& address, const NexthopStatusEntry* before) {
   const bool asked = isAsked(address);
   const ViasId now = asked ? viasIdOf(status_->nexthop(address)) : ViasId();
-  if (before && viasIdOf(*before) != now) leave(viasIdOf(*before), address);
+  if (before && viasIdOf(*before) != now) users_->linkDel(viasIdOf(*before), address);
   join(now, address);
   if (asked) backlog_->backlogIs(address);
 }
@@ -42,53 +43,16 @@ void NexthopMonitorSm::handleRequest(const Zonet::IpGenAddr& address) {
   if (isAsked(address))
     join(id, address);
   else
-    leave(id, address);
+    users_->linkDel(id, address);
 }
 
 void NexthopMonitorSm::handleVias(ViasId id) {
   if (!formerAnswers_.empty() && !changedEarly_.find(id)) changedEarly_.insert({id});
-  Users* users = users_.find(id);
-  if (!users || users->waiting) return;
-  users->waiting = true;
-  changed_.push_back(id);
-  task_.scheduleTask();
+  changedVias_.add(id);
 }
 
 void NexthopMonitorSm::join(ViasId id, const Zonet::IpGenAddr& address) {
-  if (!id) return;
-  Users* users = users_.find(id);
-  if (!users) users = users_.insert({.viasId = id});
-  if (!users->addresses.find(address)) users->addresses.insert({address});
-}
-
-void NexthopMonitorSm::leave(ViasId id, const Zonet::IpGenAddr& address) {
-  Users* users = users_.find(id);
-  if (!users) return;
-  users->addresses.take(address);
-  if (users->addresses.size() == 0) users_.take(id);
-}
-
-void NexthopMonitorSm::reportUsers() {
-  while (findNextUsers()) {
-    const Zonet::IpGenAddr address = (*reporting_)->k;
-    reporting_->next();
-    backlog_->backlogIs(address);
-    if (task_.taskScheduler()->taskShouldYield()) return task_.scheduleTask();
-  }
-}
-
-// Goes on to the next vias when all addresses of the last ones have been reported; false when none is left.
-bool NexthopMonitorSm::findNextUsers() {
-  while (!reporting_ || !reporting_->valid()) {
-    reporting_.reset();
-    if (changed_.empty()) return false;
-    Users* users = users_.find(changed_.front());
-    changed_.pop_front();
-    if (!users) continue;
-    users->waiting = false;
-    reporting_.emplace(users->addresses);
-  }
-  return true;
+  if (id) users_->linkIs(id, address);
 }
 
 }  // namespace Routing

@@ -1,19 +1,17 @@
 #pragma once
-#include <deque>
-#include <optional>
-
 #include "platform/kiv/StateMachine.h"
 #include "platform/lumo/Assert.h"
 #include "platform/resolver/NexthopBacklog.h"
 #include "platform/resolver/NexthopConfig.h"
 #include "platform/resolver/NexthopStatus.h"
-#include "platform/zok/WalkQueue.h"
+#include "platform/zok/FanOut.h"
 
 namespace Routing {
 using Lumo::Ptr;
 
-// Puts into the backlog each address whose answer changes, at once, and each whose vias change, in slices of the event
-// loop. What stands at the start is not reported. A derived machine knows where the vias behind the answers lie.
+// Puts into the backlog each address whose answer changes, and each whose vias change; where many share these, in
+// slices of the event loop. What stands at the start is not reported. A derived machine knows where the vias behind the
+// answers lie.
 class NexthopMonitorSm : public Kiv::StateMachine {
  protected:
   // By which answers name their vias. The default names none.
@@ -31,14 +29,7 @@ class NexthopMonitorSm : public Kiv::StateMachine {
   void handleVias(ViasId id);
 
  private:
-  using Addresses = Kiv::Collection<Kiv::SetMember<Zonet::IpGenAddr>>;
-  // The addresses whose answers name the same vias.
-  struct Users {
-    ViasId viasId;
-    bool waiting = false;  // in changed_
-    Addresses addresses;
-    const ViasId& key() const { return viasId; }
-  };
+  using Users = Kiv::Relation<ViasId, Zonet::IpGenAddr>;
 
   void handleInitialized() override;
   void handleFormerAnswer(const Zonet::IpGenAddr& address);
@@ -46,17 +37,12 @@ class NexthopMonitorSm : public Kiv::StateMachine {
   void handleRequest(const Zonet::IpGenAddr& address);
   bool isAsked(const Zonet::IpGenAddr& address) const { return !asked_ || asked_->nexthopHas(address); }
   void join(ViasId id, const Zonet::IpGenAddr& address);
-  void leave(ViasId id, const Zonet::IpGenAddr& address);
-  void reportUsers();
-  bool findNextUsers();
 
   const Ptr<const NexthopVrfStatus> status_;
   const Ptr<NexthopBacklog> backlog_;
   const Ptr<const NexthopVrfConfig> asked_;
-  Kiv::Collection<Users> users_;
-  std::deque<ViasId> changed_;
-  std::optional<Addresses::Walk> reporting_;
-  Zok::WorkTask task_;
+  const Ptr<Users> users_ = Lumo::make<Users>("users");  // the addresses whose answers name the vias
+  Zok::FanOut<ViasId, Zonet::IpGenAddr> changedVias_;
   // Over the answers that were there at the start, and the vias that change meanwhile.
   Zok::WalkQueue formerAnswers_;
   Kiv::Collection<Kiv::SetMember<ViasId>> changedEarly_;

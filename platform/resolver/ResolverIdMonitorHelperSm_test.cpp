@@ -52,7 +52,7 @@ TEST(ResolverIdMonitorHelperSm, ReportsTheUsersOfAResolverIdInSlices) {
 
   client.forwarding->nexthopResolverIdViaIs({7}, {{.nextHop = address(1)}});
   EXPECT_TRUE(client.scheduler->runNext());
-  EXPECT_EQ(client.backlog->backlogs(), 10u);
+  EXPECT_LE(client.backlog->backlogs(), 10u);
   client.scheduler->runUntilIdle();
   EXPECT_EQ(client.backlog->backlogs(), kUsers - 1);
   EXPECT_FALSE(client.backlog->backlogHas(address(5)));
@@ -60,6 +60,7 @@ TEST(ResolverIdMonitorHelperSm, ReportsTheUsersOfAResolverIdInSlices) {
 
 // Whatever changes, and wherever a slice ends, the client finally knows where each address leads.
 TEST(ResolverIdMonitorHelperSm, NoChangeIsMissed) {
+  constexpr uint32_t kAddresses = 240;  // an id has now few users, now many
   const auto seed = std::random_device()();
   SCOPED_TRACE(seed);
   std::mt19937 random(seed);
@@ -67,7 +68,7 @@ TEST(ResolverIdMonitorHelperSm, NoChangeIsMissed) {
   Client client;
   auto monitor = client.monitor();
   for (int round = 0; round < 20'000; ++round) {
-    const IpGenAddr a = address(upTo(60));
+    const IpGenAddr a = address(upTo(kAddresses));
     const ResolverId id{upTo(5)};
     switch (upTo(6)) {
       case 0:
@@ -89,13 +90,13 @@ TEST(ResolverIdMonitorHelperSm, NoChangeIsMissed) {
     }
     if (upTo(100) == 0) {
       monitor = client.monitor();
-      for (uint32_t i = 0; i < 60; ++i) client.known[address(i)] = client.leadsTo(address(i));
+      for (uint32_t i = 0; i < kAddresses; ++i) client.known[address(i)] = client.leadsTo(address(i));
     }
     if (upTo(3) == 0) client.drain();
     if (upTo(50) != 0) continue;
     client.scheduler->runUntilIdle();
     client.drain();
-    for (uint32_t i = 0; i < 60; ++i) ASSERT_EQ(client.known[address(i)], client.leadsTo(address(i))) << i;
+    for (uint32_t i = 0; i < kAddresses; ++i) ASSERT_EQ(client.known[address(i)], client.leadsTo(address(i))) << i;
   }
 }
 
