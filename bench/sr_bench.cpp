@@ -98,6 +98,14 @@ void ownSrgb(benchmark::State& state, SrRouter& router) {
   router.expect(state, kOtherBase);
 }
 
+void segmentsGo(benchmark::State& state, SrRouter& router) {
+  router.forEach(router.prefixes, [&](uint32_t i) { router.isis.prefixSegmentDel({bench::fec(i).prefix()}); });
+  router.wait(10);
+  if (router.transit->lfibRoutes() != router.adjacencies || router.tunnels->entrys() ||
+      router.bindings->peerLbtLabels())
+    state.SkipWithError("something is left");
+}
+
 void off(benchmark::State& state, SrRouter& router) {
   router.once([&] { router.isis.disable(); });
   router.wait(10);
@@ -129,6 +137,7 @@ void sizes(benchmark::internal::Benchmark* cases) {
 BENCHMARK(fill)->Name("new segments")->Apply(sizes);
 BENCHMARK_CAPTURE(withAllSegments, , neighboursSrgb)->Name("a neighbour's SRGB changes")->Apply(sizes);
 BENCHMARK_CAPTURE(withAllSegments, , ownSrgb)->Name("the own SRGB changes")->Apply(sizes);
+BENCHMARK_CAPTURE(withAllSegments, , segmentsGo)->Name("the prefix segments go")->Apply(sizes);
 BENCHMARK_CAPTURE(withAllSegments, , off)->Name("segment routing off")->Apply(sizes);
 BENCHMARK_CAPTURE(withAllSegments, , offAndOn)->Name("off and on")->Apply(sizes);
 BENCHMARK_CAPTURE(withAllSegments, , restart)->Name("restart")->Apply(sizes);

@@ -202,9 +202,11 @@ AdjacencyVias SrAdjacencyLfibGenSm::viasOf(const Segment& segment) const {
   return fec ? buildMplsViaSetFromFec(*corestoreStatus_, *memtabStatus_, segment, *fec) : AdjacencyVias();
 }
 
-// One that is no more than its id has yet to be filled.
+// One that is no more than its id has yet to be filled. In the tables by family only the two plain kinds count.
 bool SrAdjacencyLfibGenSm::fecExists(FecId fecId) const {
-  const Memtab::Fib::Fec* fec = fecId.isValid() ? adjacencies_.find(fecId) : nullptr;
+  const bool plain = fecId.value < FecId::tunnelIdToFecId(0).value;
+  if (!fecId.isValid() || (!plain && !adjacencies_.forwardingGenStatus)) return false;
+  const Memtab::Fib::Fec* fec = adjacencies_.find(fecId);
   return fec && *fec != Memtab::Fib::Fec{fecId};
 }
 

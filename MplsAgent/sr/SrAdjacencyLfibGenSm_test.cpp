@@ -41,7 +41,7 @@ struct SrAdjacencyLfibGenSmTest : testing::Test {
     sm = nullptr;
     igp = Lumo::make<SrIgpContext>(*srIgpMplsSource(igpName), status);
     igp->srMemtabStatusIs(tables);
-    igp->adjacenciesIs({.forwardingGenStatus = fib});
+    igp->adjacenciesIs(adjacencies);
     igp->plbtIs(AddressFamily::ipv4, peers);
     for (const AddressFamily af : kSrFamilies) igp->adjLfibIs(af, Lumo::make<Mpls::LfibStatus>());
     sm = Kiv::machine<SrAdjacencyLfibGenSm>(scheduler, igp, hardware, context);
@@ -127,6 +127,7 @@ struct SrAdjacencyLfibGenSmTest : testing::Test {
   const Kiv::Ptr<Mpls::IntfIpToRouterIdMappingTable> neighbours = Lumo::make<Mpls::IntfIpToRouterIdMappingTable>();
   const Kiv::Ptr<Mpls::LabelBindingTableColl> peers = Lumo::make<Mpls::LabelBindingTableColl>();
   const Kiv::Ptr<Memtab::FibGen::ForwardingStatus> fib = Lumo::make<Memtab::FibGen::ForwardingStatus>();
+  Memtab::Fib::Adjacencies adjacencies{.forwardingGenStatus = fib};
   const Kiv::Ptr<Routing::Hardware::Status> hardware = Lumo::make<Routing::Hardware::Status>();
   const Kiv::Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnels = Lumo::make<Tunnel::TunnelTable::TiLfaTunnelTable>();
   const Kiv::Ptr<SrContext> context = Lumo::make<SrContext>();
@@ -180,6 +181,17 @@ TEST_F(SrAdjacencyLfibGenSmTest, ARouteStaysWhileItsSegmentOrAdjacencyIsUnfinish
   fecIs({toB});
   EXPECT_EQ(routes(), before);
   segment.initializedIs(true);
+  EXPECT_EQ(routes(), "1007: swap 2007 Et2");
+}
+
+TEST_F(SrAdjacencyLfibGenSmTest, InTheFibsTablesByFamilyOnlyPlainAdjacenciesCount) {
+  const auto v4 = Lumo::make<Memtab::Fib::ForwardingStatus>();
+  const auto other = Memtab::Fib::FecId::convertFecIdForUseByTunnel(fecId);
+  for (const auto id : {fecId, other}) v4->fecIs({.fecId = id, .via = {{toB.nextHop, toB.intf}}, .ucmpEligible = true});
+  adjacencies = {.forwardingStatus = v4};
+  start("isis");
+  remote(byIndex(7));
+  remote(byIndex(8)).fecIdIs(other);
   EXPECT_EQ(routes(), "1007: swap 2007 Et2");
 }
 

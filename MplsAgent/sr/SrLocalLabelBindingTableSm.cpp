@@ -21,7 +21,8 @@ SrLocalLabelBindingTableSm::SrLocalLabelBindingTableSm(Kiv::Ptr<const SrStatus> 
       tables_(std::move(tables)),
       walks_(this, std::move(scheduler), "SrLocalLabelBindingTableSm") {
   PrefixSegments::tables([this]<class Table>() {
-    watch<Table>(memtabStatus_, [this](const auto& key) { handlePrefixSegment(PrefixAlgoKey::of(key)); });
+    watch<Table>(memtabStatus_,
+                 [this](const auto& key) { handlePrefixSegment(PrefixAlgoKey::of(key), segments_.entry(key)); });
   });
   watch<SrStatus::srgbAttr>(corestoreStatus_, [this] { handleGlobalBlock(); });
   watch<SrStatus::localReachabilityAttr>(corestoreStatus_,
@@ -45,7 +46,9 @@ void SrLocalLabelBindingTableSm::handleGlobalBlock() {
 }
 
 void SrLocalLabelBindingTableSm::syncPrefixSegmentLabelBindings() {
-  walks_.addOnce(segments_, [this](const auto& segment) { handlePrefixSegment(segment.key()); });
+  walks_.addOnce(segments_, [this](const auto& segment) {
+    handlePrefixSegment(segment.key(), segments_.findLast(segment.key()));
+  });
 }
 
 void SrLocalLabelBindingTableSm::handleLocalReachabilities() {
@@ -53,9 +56,9 @@ void SrLocalLabelBindingTableSm::handleLocalReachabilities() {
   walks_.addOnce(corestoreStatus_->localReachability(), [this](const auto& own) { handleIpReachability(own.k); });
 }
 
-void SrLocalLabelBindingTableSm::handlePrefixSegment(const PrefixAlgoKey& key) {
+void SrLocalLabelBindingTableSm::handlePrefixSegment(const PrefixAlgoKey& key, const PrefixSegmentInfo* info) {
   TRACE_HANDLER("{} algo: {}", key.prefix, key.algorithm);
-  if (const PrefixSegmentInfo* info = segments_.find(key)) {
+  if (info) {
     TRACE_DECISION(" Handling prefix segment for {}", key.prefix);
     return updateLabelBinding(key, *info);
   }
@@ -80,7 +83,7 @@ void SrLocalLabelBindingTableSm::handleIpReachability(const Zonet::IpGenPrefix& 
 }
 
 void SrLocalLabelBindingTableSm::refresh(const PrefixAlgoKey& key) {
-  if (const PrefixSegmentInfo* info = segments_.find(key)) {
+  if (const PrefixSegmentInfo* info = segments_.findLast(key)) {
     TRACE_DECISION(" Updating label binding for {}", buildFec(key));
     updateLabelBinding(key, *info);
   }

@@ -8,6 +8,9 @@ namespace MplsAgent {
 // Keeps the label that this router binds to each prefix segment of an IGP in the local binding tables. A change that
 // concerns one prefix is written within its notice; the start, a new SRGB and whatever else concerns all, in slices.
 //
+// Should the IGP publish algorithm 0 of a prefix in both of its tables, the two share one binding: the latest news of
+// either decides, and the removal of either removes it.
+//
 // The tables must be empty at the start, and are left as they are at the end.
 class SrLocalLabelBindingTableSm : public Kiv::StateMachine {
  public:
@@ -25,7 +28,8 @@ class SrLocalLabelBindingTableSm : public Kiv::StateMachine {
   using PrefixAlgoKey = Mpls::SegmentRouting::PrefixAlgoKey;
 
   void handleInitialized() override;
-  void handlePrefixSegment(const PrefixAlgoKey& key);
+  // Null: the segment has gone.
+  void handlePrefixSegment(const PrefixAlgoKey& key, const Memtab::SegmentRouting::PrefixSegmentInfo* info);
   void handlePrefixSegmentFlags(const Mpls::RouterId& router, const PrefixAlgoKey& key);
   void handleIpReachability(const Zonet::IpGenPrefix& prefix);
   void handleLocalReachabilities();

@@ -25,11 +25,12 @@ SrPeerLabelBindingTableSm::SrPeerLabelBindingTableSm(Kiv::Ptr<const SrStatus> co
       tables_(std::move(tables)),
       bindingTableRequests_(std::move(bindingTableRequests)),
       reviewTask_(this, scheduler, "RouterIdReviewTask", [this] { drainReviewQueue(); }),
-      endOfTurnTask_(this, scheduler, "SrSegmentBurstTask", [this] { newInThisTurn_ = 0; }),
-      newSegments_(this, std::move(scheduler), "SrSegmentReviewTask", [this](auto& key) { handlePrefixSegment(key); }) {
+      endOfTurnTask_(this, scheduler, "SrSegmentBurstTask", [this] { bindingsInThisTurn_ = 0; }),
+      waitingSegments_(this, std::move(scheduler), "SrSegmentReviewTask",
+                       [this](const PrefixAlgoKey& key) { handlePrefixSegment(key, segment(key)); }) {
   PrefixSegments::tables([this]<class Table>() {
     watch<Table>(memtabStatus_,
-                 [this](const auto& key, const auto* before) { handleSegmentChange(PrefixAlgoKey::of(key), !before); });
+                 [this](const auto& key) { handleSegmentChange(PrefixAlgoKey::of(key), segments_.entry(key)); });
   });
   watch<PeerBindingTableRequests::dsRouterAttr>(bindingTableRequests_,
                                                 [this](const RouterId& router) { addToReviewQueue(router); });
@@ -95,25 +96,26 @@ void SrPeerLabelBindingTableSm::addOrDeletePeerLabelBindingTable(const RouterId&
   }
 }
 
-std::optional<PrefixSegmentInfo> SrPeerLabelBindingTableSm::segment(const PrefixAlgoKey& key) const {
-  const PrefixSegmentInfo* info = segments_.find(key);
+std::optional<PrefixSegmentInfo> SrPeerLabelBindingTableSm::admitted(const PrefixSegmentInfo* info) const {
   return info && canAddPlbtEntry(*info) ? std::optional(*info) : std::nullopt;
 }
 
-void SrPeerLabelBindingTableSm::handleSegmentChange(const PrefixAlgoKey& key, bool isNew) {
-  if (isNew) endOfTurnTask_.scheduleTask();
-  if (isNew && ++newInThisTurn_ > kNewSegmentsAtOnce)
-    newSegments_.add(key);
+void SrPeerLabelBindingTableSm::handleSegmentChange(const PrefixAlgoKey& key, const PrefixSegmentInfo* info) {
+  if (const auto* peers = tables_.of(key.prefix)) bindingsInThisTurn_ += peers->bindingTables();
+  endOfTurnTask_.scheduleTask();
+  if (bindingsInThisTurn_ > kBindingsAtOnce)
+    waitingSegments_.add(key);
   else
-    handlePrefixSegment(key);
+    handlePrefixSegment(key, admitted(info));
 }
 
-void SrPeerLabelBindingTableSm::handlePrefixSegment(const PrefixAlgoKey& key) {
+void SrPeerLabelBindingTableSm::handlePrefixSegment(const PrefixAlgoKey& key,
+                                                    const std::optional<PrefixSegmentInfo>& info) {
   TRACE_HANDLER("{} algo: {}", key.prefix, key.algorithm);
   auto* peers = tables_.of(key.prefix);
   if (!peers) {
     TRACE_AT(1, "No peer label binding tables for the address family of {}", key.prefix);
-  } else if (const auto info = segment(key)) {
+  } else if (info) {
     TRACE_DECISION(" Add label binding to all peers for prefix {} algo: {}", key.prefix, key.algorithm);
     for (Mpls::LabelBindingTable& table : peers->bindingTable()) {
       TRACE_DECISION("Update the label binding for prefix: {} in PLBT of router: {}", key.prefix, table.routerId());

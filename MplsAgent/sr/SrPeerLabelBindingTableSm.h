@@ -11,8 +11,8 @@ namespace MplsAgent {
 
 // Keeps a binding table for each requested router of an IGP, with the label that this peer expects for each prefix
 // segment. A change that concerns one segment is written within its notice, for all peers or for one. A router that is
-// requested or no longer, or has a new SRGB, waits for its review, which goes through all segments in slices. So do
-// new segments wait when very many come in one turn: until then they only lack labels, and have no wrong ones.
+// requested or no longer, or has a new SRGB, waits for its review, which goes through all segments in slices. Segments
+// wait too when so many come, change or go in one turn that all the peers' tables would hold up the event loop.
 //
 // The collections must be empty at the start, and are left as they are at the end.
 class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
@@ -32,7 +32,9 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
 
  private:
   using PrefixAlgoKey = Mpls::SegmentRouting::PrefixAlgoKey;
-  static constexpr uint32_t kNewSegmentsAtOnce = 32;
+  using PrefixSegmentInfo = Memtab::SegmentRouting::PrefixSegmentInfo;
+
+  static constexpr size_t kBindingsAtOnce = 2048;  // for the segments of one turn: a few milliseconds
   // The review under way, and how far it has come.
   struct Review {
     Review(const Mpls::RouterId& peer, const Memtab::SegmentRouting::PrefixSegments& all)
@@ -45,14 +47,14 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
   void addToReviewQueue(const Mpls::RouterId& router);
   void drainReviewQueue();
   void addOrDeletePeerLabelBindingTable(const Mpls::RouterId& router);
-  void handleSegmentChange(const PrefixAlgoKey& key, bool isNew);
-  void handlePrefixSegment(const PrefixAlgoKey& key);
+  void handleSegmentChange(const PrefixAlgoKey& key, const PrefixSegmentInfo* info);
+  void handlePrefixSegment(const PrefixAlgoKey& key, const std::optional<PrefixSegmentInfo>& info);
   void updatePeerLabelBindingForPrefixFromRouter(const PrefixAlgoKey& key, const Mpls::RouterId& router);
   void updatePeerLabelBinding(const Mpls::RouterId& router, const PrefixAlgoKey& key);
-  void updatePeerLabelBinding(Mpls::LabelBindingTable& table, const PrefixAlgoKey& key,
-                              const Memtab::SegmentRouting::PrefixSegmentInfo& info);
+  void updatePeerLabelBinding(Mpls::LabelBindingTable& table, const PrefixAlgoKey& key, const PrefixSegmentInfo& info);
   // None for a segment that is absent, or not bound here.
-  std::optional<Memtab::SegmentRouting::PrefixSegmentInfo> segment(const PrefixAlgoKey& key) const;
+  std::optional<PrefixSegmentInfo> admitted(const PrefixSegmentInfo* info) const;
+  std::optional<PrefixSegmentInfo> segment(const PrefixAlgoKey& key) const { return admitted(segments_.findLast(key)); }
 
   const Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
   const Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus_;
@@ -63,9 +65,9 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
   Mpls::RouterId lastReviewed_;
   std::optional<Review> review_;
   Zok::WorkTask reviewTask_;
-  uint32_t newInThisTurn_ = 0;
+  size_t bindingsInThisTurn_ = 0;
   Zok::TimerTask endOfTurnTask_;
-  Zok::ReviewQueue<PrefixAlgoKey> newSegments_;
+  Zok::ReviewQueue<PrefixAlgoKey> waitingSegments_;
 };
 
 // Binds implicit null to a proxy segment for just those peers that have no label for it. Routes made from these tables

@@ -15,8 +15,8 @@
 // SrLocalLabelBindingTableSm works it out for this router, SrPeerLabelBindingTableSm for each router whose labels are
 // requested, which the neighbours' always are (SrFibViaRequestSm). They write binding tables like those of LDP, and
 // from there a label takes the common road through fec/ and lfibgen/. SrPublishedTablesSm shows the bindings to other
-// agents. The label of an adjacency segment is bound to no FEC: its route goes into an LFIB of the context, and from
-// there into the merge.
+// agents. The label of an adjacency segment is bound to no FEC: SrAdjacencyLfibGenSm writes its route into an LFIB of
+// the context, and from there it goes into the merge. SrIgpTiLfaSm has tilfa/ find backups for both kinds of segment.
 //
 // The IGP publishes in any order. What concerns one segment is as a rule written within its notice; what concerns all
 // of them is done in slices, between which anything may change.
@@ -38,7 +38,8 @@ class SrRootSm final : public Kiv::StateMachine {
 
   const Kiv::Ptr<const Kiv::Dir> srCorestoreDir_;
   const SrInputs inputs_;
-  Kiv::Machines publishers_;
+  // For each IGP, whether it is on or not: they also withdraw what an earlier run has left of it.
+  Kiv::Machines machines_;
   std::map<std::string_view, Kiv::Ptr<SrIgpSm>> srIgpSm_;
   Kiv::Rerun rerun_;
 };

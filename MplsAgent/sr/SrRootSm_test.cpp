@@ -232,20 +232,45 @@ TEST_F(SrRootSmTest, TheBacklogLastsUntilEveryPeerHasItsLabels) {
   EXPECT_EQ(igp->plbt(Zonet::AddressFamily::ipv4)->bindingTable(peer)->bindings(), 21u);
 }
 
-TEST_F(SrRootSmTest, OfAFloodOfNewSegmentsMostWaitButNoChangedOneDoes) {
+TEST_F(SrRootSmTest, MostOfAFloodOfSegmentsWaitsButASingleOneDoesNot) {
   says(isis);
   start();
+  const auto igp = root().srContext()->srIgpCtx("isis");
+  for (uint8_t i = 10; i < 73; ++i) igp->plbtRequests()->updatePqIdxRequester(far.af(), Igp::isis(i), 5);
   idle();
-  const auto peers = root().srContext()->srIgpCtx("isis")->plbt(Zonet::AddressFamily::ipv4)->bindingTable(peer);
-  for (uint8_t i = 10; i < 100; ++i) isis.prefixSegmentIs({IpGenPrefix(text("10.9.9.", +i))}, {.sid = {i}});
+  const auto table = igp->plbt(far.af())->bindingTable(peer);
+  const auto boundTo = [&](uint32_t label) {
+    int count = 0;
+    for (const Mpls::FecLabelSet& binding : table->binding()) count += binding.mplsLsHas({label});
+    return count;
+  };
+  const auto flood = [](const auto& change) {
+    for (int i = 100; i < 200; ++i) change(IpGenPrefix(text("10.9.9.", i)));
+  };
+  for (const uint32_t index : {1, 2}) {
+    flood([&](const IpGenPrefix& prefix) { isis.prefixSegmentIs({prefix}, {.sid = {index}}); });
+    EXPECT_EQ(boundTo(17000 + index), 32);
+    idle();
+    EXPECT_EQ(boundTo(17000 + index), 100);
+  }
+  flood([&](const IpGenPrefix& prefix) { isis.prefixSegmentDel({prefix}); });
+  EXPECT_EQ(boundTo(17002), 68);
+  EXPECT_FALSE(igp->labelBindingBacklog()->empty());
+  idle();
+  EXPECT_EQ(table->bindings(), 1u);
   isis.prefixSegmentIs({far}, {.sid = {5}});
-  isis.prefixSegmentDel({IpGenPrefix("10.9.9.99")});
-  EXPECT_TRUE(peers->binding(far)->mplsLsHas({17005}));
-  EXPECT_LT(peers->bindings(), 50u);
-  idle();
-  EXPECT_EQ(peers->bindings(), 90u);
-  isis.prefixSegmentIs({IpGenPrefix("10.9.9.99")}, {.sid = {99}});
-  EXPECT_EQ(peers->bindings(), 91u);
+  EXPECT_EQ(boundTo(17005), 1);
+}
+
+TEST_F(SrRootSmTest, AlgorithmZeroInBothTablesSharesOneBinding) {
+  says(isis);
+  isis.tables->prefixSegmentWithAlgoIs({{far}, {.sid = {20}}});
+  start();
+  EXPECT_EQ(labels(far), "16020 17020");
+  isis.prefixSegmentIs({far}, {.sid = {21}});
+  EXPECT_EQ(labels(far), "16021 17021");
+  isis.tables->prefixSegmentWithAlgoDel({far});
+  EXPECT_EQ(labels(far), "- -");
 }
 
 TEST_F(SrRootSmTest, ARouterHasATableFromItsFirstRequesterToItsLast) {

@@ -4,7 +4,7 @@
 namespace Memtab::SegmentRouting {
 
 // Both tables of prefix segments as one, by PrefixAlgoKey: algorithm 0 is in the first, all others in the second.
-// Should the second have algorithm 0 too, find() prefers the first, and a walk meets both.
+// Should the second have algorithm 0 too, find() prefers the first, findLast() the second, and a walk meets both.
 //
 //   segments.find(key)
 //   for (const PrefixSegmentWithAlgo& segment : segments) ...
@@ -17,10 +17,21 @@ class PrefixSegments {
 
   // Null when there is no such segment; valid until the tables next change.
   const PrefixSegmentInfo* find(const PrefixAlgoKey& key) const {
-    const PrefixSegment* plain = key.algorithm ? nullptr : Status::prefixSegmentAttr::read(*status_, key.prefix);
-    if (plain) return &plain->info;
-    const PrefixSegmentWithAlgo* withAlgo = Status::prefixSegmentWithAlgoAttr::read(*status_, key);
-    return withAlgo ? &withAlgo->info : nullptr;
+    const PrefixSegmentInfo* plain = key.algorithm ? nullptr : entry(key.prefix);
+    return plain ? plain : entry(key);
+  }
+  const PrefixSegmentInfo* findLast(const PrefixAlgoKey& key) const {
+    const PrefixSegmentInfo* withAlgo = entry(key);
+    return withAlgo || key.algorithm ? withAlgo : entry(key.prefix);
+  }
+  // The same in just the table that has keys of this type.
+  const PrefixSegmentInfo* entry(const Zonet::IpGenPrefix& prefix) const {
+    const PrefixSegment* segment = Status::prefixSegmentAttr::read(*status_, prefix);
+    return segment ? &segment->info : nullptr;
+  }
+  const PrefixSegmentInfo* entry(const PrefixAlgoKey& key) const {
+    const PrefixSegmentWithAlgo* segment = Status::prefixSegmentWithAlgoAttr::read(*status_, key);
+    return segment ? &segment->info : nullptr;
   }
 
   // Calls f<Table>() with the attribute of each table.
