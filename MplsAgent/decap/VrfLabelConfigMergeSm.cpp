@@ -38,13 +38,16 @@ void VrfLabelConfigMergeSm::handleInitialized() {
 void VrfLabelConfigMergeSm::handleConfigDirEntry(const std::string& name, const Kiv::Ptr<Kiv::Entity>& entity) {
   TRACE_HANDLER("name {}", name);
   const Source source{name, true};
-  configDel(source);
-  if (const Input input = Lumo::cast<Mpls::VrfLabelConfigInput>(entity))
+  const bool registered = config_.contains(source);
+  if (registered) configDel(source);
+  if (const Input input = Lumo::cast<Mpls::VrfLabelConfigInput>(entity)) {
     handleConfigSource(source, input);
-  else if (entity)
+  } else if (entity) {
     TRACE_AT(1, "Incorrect type seen inside entityPtr collection with name {}", name);
-  else
+  } else if (!registered) {
     TRACE_DECISION("Name {} is not actually present yet", name);
+    TRACE_AT(1, "unhandled config-input removal of entry {}", name);
+  }
 }
 
 void VrfLabelConfigMergeSm::handleConfigSource(const Source& source, const Input& input) {
@@ -57,7 +60,7 @@ void VrfLabelConfigMergeSm::handleConfigSource(const Source& source, const Input
 
 // The input may be emptied before its labels have had their turn, so it is no guide to them.
 void VrfLabelConfigMergeSm::configDel(const Source& source) {
-  if (!config_.erase(source)) return;
+  config_.erase(source);
   walks_.addOnce(mergedConfig_->vrfLabel(), [this](const Mpls::VrfLabel& entry) { setOutputForEntry(entry.label); });
   walks_.addOnce(Kiv::SetRange<Zonet::MplsLabel>(conflicts_),
                  [this](Zonet::MplsLabel label) { setOutputForEntry(label); });

@@ -7,9 +7,8 @@
 // The hardware reports on the transit LFIB only. For the multicast routes of the decapsulation LFIB the agent makes up
 // a status of the same form: what has been complete there for 2 s is taken to be programmed.
 //
-//   decapsulation LFIB ─► routes and via sets by via ─► programmable ─ 2 s ─► programmed ─► its status ─┐
-//                                                                       the hardware's transit status ─┴─► system
-//                                                                       status
+//   decapsulation LFIB ─► its routes by via ─► programmable ─ 2 s ─► programmed ─► its status ─┬─► system status
+//                                                               the hardware's transit status ─┘
 //
 // The split reads both statuses, to hold a multicast route in its old output until the new one is programmed; for that
 // it is told here which vias of a route count. All but the delay and the first pass happens within a change's notice.

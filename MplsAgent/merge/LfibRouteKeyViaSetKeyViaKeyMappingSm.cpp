@@ -9,6 +9,10 @@ TRACE_MODULE("LfibRouteKeyViaSetKeyViaKeyMappingSm");
 
 bool isMulticast(const Mpls::LfibViaSetKey& key) { return key.viaSetType == Mpls::LfibViaSetType::multicast; }
 
+bool looksUp(const Mpls::LfibViaKey& key) {
+  return key.viaType == Mpls::LfibViaType::ipLookup || key.viaType == Mpls::LfibViaType::multicastIpLookup;
+}
+
 }  // namespace
 
 LfibRouteKeyViaSetKeyViaKeyMappingSm::LfibRouteKeyViaSetKeyViaKeyMappingSm(
@@ -19,7 +23,7 @@ LfibRouteKeyViaSetKeyViaKeyMappingSm::LfibRouteKeyViaSetKeyViaKeyMappingSm(
     if (isMulticast(link.key)) handleViaSetKeyRouteKeyInfo(link.key, link.value);
   });
   watch<LfibViaSetKeyViaKeyInfoColl::linkAttr>(vias_, [this](const auto& link) {
-    if (isMulticast(link.key)) handleViaSetKeyViaKeyInfo(link.key, link.value);
+    if (isMulticast(link.key) && looksUp(link.value)) handleViaSetKeyViaKeyInfo(link.key, link.value);
   });
 }
 
@@ -61,8 +65,7 @@ void LfibRouteKeyViaSetKeyViaKeyMappingSm::processRouteKeyViaSetKeyViaKey(const 
     TRACE_AT(5, "ViaKey not associated with viaSetKey");
   else
     present = true;
-  const bool decap =
-      viaKey.viaType == Mpls::LfibViaType::ipLookup || viaKey.viaType == Mpls::LfibViaType::multicastIpLookup;
+  const bool decap = looksUp(viaKey);
   TRACE_AT(5, "Create: {} mcastDecap: {}", present, decap);
   if (present && decap)
     map_->linkIs(routeKey, pair);

@@ -6,11 +6,11 @@ template <class Children, class Splits, class Output>
 LfibSplitMembershipSm<Children, Splits, Output>::LfibSplitMembershipSm(Ptr<const Children> children,
                                                                        Ptr<const Splits> splits, Ptr<Output> output,
                                                                        Ptr<Zok::TaskScheduler> scheduler,
-                                                                       Ptr<Holds> holds)
+                                                                       Holding holding)
     : children_(std::move(children)),
       splits_(std::move(splits)),
       output_(std::move(output)),
-      holds_(std::move(holds)),
+      holding_(std::move(holding)),
       largeFamilies_(this, std::move(scheduler), traceModule.name()) {
   watch<typename Children::linkAttr>(children_, [this](const auto& link) { handleChild(link.key, link.value); });
   watch<typename Splits::keyAttr>(splits_, [this](const auto& pair) { handleLfibSplit(pair.key(), pair.lfibSplit); });
@@ -38,16 +38,31 @@ void LfibSplitMembershipSm<Children, Splits, Output>::handleChild(const Parent& 
 template <class Children, class Splits, class Output>
 void LfibSplitMembershipSm<Children, Splits, Output>::handleLfibSplit(const Parent& parent, LfibSplitType split) {
   TRACE_HANDLER(parent, split);
-  const auto children = children_->values(parent);
-  const auto move = [parent, this](const Child& child) { handleChild(parent, child); };
-  if (children.size() <= kAtOnce) {
-    for (const Child& child : children) move(child);
+  if (const auto children = children_->values(parent); children.size() <= kAtOnce) {
+    for (const Child& child : children) handleChild(parent, child);
     return;
   }
-  if (holds_) holds_->linkIs({}, parent);
-  largeFamilies_.add(children, move, [this] {
-    if (holds_ && largeFamilies_.empty()) holds_->keyDel({});
-  });
+  Moves& moves = moves_[parent];
+  if (std::exchange(moves.oneWaits, true)) return;
+  ++moves.unfinished;
+  if (holding_.holds) holding_.holds->linkIs({}, parent);
+  largeFamilies_.add(std::array{parent}, [this](const Parent& due) { beginMove(due); });
+}
+
+template <class Children, class Splits, class Output>
+void LfibSplitMembershipSm<Children, Splits, Output>::beginMove(const Parent& parent) {
+  moves_[parent].oneWaits = false;
+  const auto end = [this, parent] { endMove(parent); };
+  largeFamilies_.add(
+      children_->values(parent), [this, parent](const Child& child) { handleChild(parent, child); },
+      [this, end] { holding_.holds ? holding_.afterWriter(end) : end(); });
+}
+
+template <class Children, class Splits, class Output>
+void LfibSplitMembershipSm<Children, Splits, Output>::endMove(const Parent& parent) {
+  if (--moves_[parent].unfinished) return;
+  moves_.erase(parent);
+  if (holding_.holds) holding_.holds->linkDel({}, parent);
 }
 
 // Derives one link again from the inputs as they stand.

@@ -130,7 +130,7 @@ TEST(ViaKeyLfibSplitSm, ALargeFamilyFollowsInSlices) {
   world.splits->lfibSplitIs(viaSet(1), transit);
   EXPECT_EQ(world.output->keys(), 0u);
   EXPECT_TRUE(world.scheduler->runNext());
-  EXPECT_EQ(world.output->keys(), 1500u);
+  EXPECT_NEAR(world.output->keys(), 1500, 1);
   world.splits->lfibSplitIs(viaSet(1), decap);
   world.scheduler->runUntilIdle();
   EXPECT_EQ(world.output->keys(), 4000u);

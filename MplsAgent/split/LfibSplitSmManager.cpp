@@ -38,8 +38,12 @@ void LfibSplitSmManager::handleInitialized() {
   machines_.run<LfibSplitViaSetSm>(lfib, viaSetSplits, cleanup, viaSetHolds->reverse(), output, scheduler_);
 
   machines_.run<ViaSetKeyRouteKeySm>(lfib, viaSetRoutes);
-  machines_.run<RouteKeyLfibSplitSm>(viaSetRoutes, viaSetSplits, routeSplits, scheduler_, viaSetHolds);
-  machines_.run<LfibSplitRouteSm>(lfib, routeSplits, cleanup, heldRoutes, output, scheduler_);
+  const auto routeWriter = machines_.run<LfibSplitRouteSm>(lfib, routeSplits, cleanup, heldRoutes, output, scheduler_);
+  const auto afterRouteWriter = [routeWriter](std::function<void()> done) {
+    routeWriter->afterQueuedWork(std::move(done));
+  };
+  machines_.run<RouteKeyLfibSplitSm>(viaSetRoutes, viaSetSplits, routeSplits, scheduler_,
+                                     RouteKeyLfibSplitSm::Holding{viaSetHolds, afterRouteWriter});
 
   machines_.run<ViaSetKeyViaKeySm>(lfib, viaSetVias);
   machines_.run<ViaKeyLfibSplitSm>(viaSetVias, viaSetSplits, viaSplits, scheduler_);

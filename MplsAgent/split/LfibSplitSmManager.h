@@ -25,6 +25,7 @@
 // - The entry is held. A multicast route moves between decapsulation and transit when its tree gets a first branch to
 //   another router or loses the last, and the receivers here must not notice. So it stays where it was until the
 //   hardware has it where it goes, and with it all that its copies lead to: make-before-break.
+//   A via set whose many routes move in slices is held too, until the last of them has moved.
 namespace MplsAgent {
 using Lumo::Ptr;
 

@@ -206,11 +206,31 @@ TEST(LfibSplit, NoLabelOfALargeViaSetIsInNoOutputWhileItMoves) {
     while (tree.scheduler->runNext()) {
       for (uint32_t label = 1; label <= 1500; ++label)
         ASSERT_TRUE(from.lfibRouteHas({label}) || to.lfibRouteHas({label}));
-      ASSERT_TRUE(type == Mpls::LfibViaSetType::unicast || from.viaSetHas(tree.key));
+      ASSERT_TRUE(!from.lfibRoutes() || (from.viaSetHas(tree.key) && from.multicastIpLookupViaHas(tree.here)));
     }
     EXPECT_EQ(tree.entries(transit), 1502u);
     EXPECT_EQ(tree.entries(decap), type == Mpls::LfibViaSetType::unicast ? 0u : 1502u);
   }
+}
+
+TEST(LfibSplit, ALargeViaSetThatFlapsPilesUpNoWorkAndStaysWithItsRoutes) {
+  Tree tree(Mpls::LfibViaSetType::unicast, 1500);
+  tree.scheduler->sliceIs(100);
+  const auto turn = [&] {
+    const bool ran = tree.scheduler->runNext();
+    const LfibStatus& old = *tree.output->lfib(decap);
+    EXPECT_TRUE(!old.lfibRoutes() || old.viaSetHas(tree.key));
+    return ran;
+  };
+  for (int flap = 1; flap <= 201; ++flap) {
+    tree.viasAre({flap % 2 ? tree.branch : tree.here});
+    turn();
+  }
+  int turns = 0;
+  while (turn()) ++turns;
+  EXPECT_LT(turns, 150);
+  EXPECT_EQ(tree.entries(transit), 1502u);
+  EXPECT_EQ(tree.entries(decap), 0u);
 }
 
 TEST(LfibSplit, AMulticastRouteStaysWhereItWasUntilItIsProgrammedWhereItGoes) {

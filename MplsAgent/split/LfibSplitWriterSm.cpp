@@ -14,7 +14,11 @@ LfibSplitWriterSm<Kind>::LfibSplitWriterSm(Ptr<const Mpls::LfibStatus> lfib, Ptr
       cleanup_(std::move(cleanup)),
       held_(std::move(held)),
       output_(std::move(output)),
-      work_(this, scheduler, Kind::name, [this](const Pair& pair) { process(pair); }),
+      work_(this, scheduler, Kind::name,
+            [this](const Pair& pair) {
+              process(pair);
+              handleWorkDone();
+            }),
       walks_(this, scheduler, Kind::name) {
   Kind::tables([this]<class Table>() { watch<Table>(lfib_, [this](const Key& key) { handleEntry(key); }); });
   watch<typename Splits::keyAttr>(splits_, [this](const Pair& pair) { addWork(pair); });
@@ -81,6 +85,22 @@ void LfibSplitWriterSm<Kind>::process(const Pair& pair) {
     }
   });
   if (!known) TRACE_AT(1, "Unhandled via type {}", pair.key());
+}
+
+template <class Kind>
+void LfibSplitWriterSm<Kind>::afterQueuedWork(std::function<void()> done) {
+  if (!work_.pending()) return done();
+  waiters_.emplace_back(workDone_ + work_.pending(), std::move(done));
+}
+
+template <class Kind>
+void LfibSplitWriterSm<Kind>::handleWorkDone() {
+  ++workDone_;
+  while (!waiters_.empty() && waiters_.front().first <= workDone_) {
+    const auto done = std::move(waiters_.front().second);
+    waiters_.pop_front();
+    done();
+  }
 }
 
 template class LfibSplitWriterSm<LfibSplitRoutes>;

@@ -22,6 +22,9 @@ class LfibSplitWriterSm final : public Kiv::StateMachine {
   LfibSplitWriterSm(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Splits> splits, Ptr<const LfibSplitCleanup> cleanup,
                     Ptr<const Held> held, Ptr<const LfibOutput> output, const Ptr<Zok::TaskScheduler>& scheduler);
 
+  // Calls `done` once the outputs have all changes that wait now, whatever joins the queue behind them.
+  void afterQueuedWork(std::function<void()> done);
+
  private:
   void handleInitialized() override;
   void handleEntry(const Key& key);
@@ -29,6 +32,7 @@ class LfibSplitWriterSm final : public Kiv::StateMachine {
   void handleClean();
   void addWork(const Pair& pair);
   void process(const Pair& pair);
+  void handleWorkDone();
 
   static Trace::Module traceModule;
   const Ptr<const Mpls::LfibStatus> lfib_;
@@ -38,6 +42,8 @@ class LfibSplitWriterSm final : public Kiv::StateMachine {
   const Ptr<const LfibOutput> output_;
   Zok::ReviewQueue<Pair> work_;
   Zok::WalkQueue walks_;
+  uint64_t workDone_ = 0;
+  std::deque<std::pair<uint64_t, std::function<void()>>> waiters_;  // each with the workDone_ that it waits for
 };
 
 // What the writer must know of a kind of entries: where they lie in an LFIB, which records have their splits and holds,

@@ -37,7 +37,8 @@ void ViaSetKeyRouteKeySm::processLfibRouteAndViaSet(const Mpls::RouteKey& routeK
     output_->linkIs(viaSetKey, routeKey);
   } else {
     TRACE_DECISION("Deleting mapping between routeKey and viaKey");
-    output_->linkDel(viaSetKey, routeKey);
+    if (output_->linkDel(viaSetKey, routeKey) && !output_->keyHas(viaSetKey))
+      TRACE_DECISION("viaSetKeyRouteKeyInfo empty, deleting");
   }
 }
 

@@ -6,8 +6,8 @@
 namespace Mpls {
 
 // The base of machines that make something of the vias of each route of an LFIB. Routes, via sets and vias come and go
-// in any order; a route is reviewed, in a later turn, after each change on the way to its vias. It
-// learns of routes from the tracking, so it starts before that has found any.
+// in any order; a route is reviewed, in a later turn, after each change on the way to its vias. Such a machine
+// learns of routes from the tracking, so it must start before that has found any.
 class LfibRouteReviewSm : public Kiv::StateMachine {
  protected:
   LfibRouteReviewSm(Ptr<const LfibStatus> lfib, const LfibTrackingStatus& tracking,
