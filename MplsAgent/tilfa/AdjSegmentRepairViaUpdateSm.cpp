@@ -10,7 +10,6 @@ using Cspf::Lfa::kNoPqIdx;
 using Mpls::SegmentRouting::FrrProtectionMode;
 
 void AdjSegmentRepairViaUpdateSm::handleInitialized() {
-  TRACE_HANDLER();
   RepairSelectionSm::handleInitialized();
   for (const auto& segment : mapper_->pcBySegment()) handlePathConfigInfo(segment.key());
 }
@@ -32,7 +31,7 @@ void AdjSegmentRepairViaUpdateSm::select(const Key& key) {
 }
 
 void AdjSegmentRepairViaUpdateSm::addOrUpdateRepairIdxStatus(const Key& key) {
-  TRACE_HANDLER("{} SID: {}, isValue: {}", in_.af, key.sid.number, key.sid.isValue);
+  TRACE_HANDLER("{} SID: {} isValue: {}", in_.af, key.sid.number, key.sid.isValue);
   const auto status = in_.adjSegmentKeyRepairViaMap->repairIdxIs(key);
   if (const RepairVia* best = getBestRepairVia(key)) {
     PqIdx pqIdx = best->key().pqIdx;

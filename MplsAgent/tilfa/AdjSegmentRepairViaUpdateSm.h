@@ -7,8 +7,7 @@ namespace MplsAgent::TiLfa {
 // Their repairs are those of algorithm 0. Only IS-IS has them withheld.
 class AdjSegmentRepairViaUpdateSm final : public RepairSelectionSm<Mpls::SegmentRouting::AdjacencySegmentKey> {
  public:
-  AdjSegmentRepairViaUpdateSm(const CspfResponseInputs& inputs,
-                              const Kiv::Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap)
+  AdjSegmentRepairViaUpdateSm(const CspfResponseInputs& inputs, const Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap)
       : RepairSelectionSm(inputs, inputs.adjSegmentKeyPathKeyMapper, pqIdxToPathKeyMap) {}
 
  private:

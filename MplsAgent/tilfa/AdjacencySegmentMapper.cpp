@@ -64,8 +64,7 @@ void traceChange(AddressFamily af, bool added, const ProtoLinkKey& hop, const Ad
 }  // namespace
 
 template <class Hop>
-ConnectorMapper<Hop>::ConnectorMapper(AddressFamily af, Kiv::Ptr<const Status> srStatus,
-                                      Kiv::Ptr<ConnectorMap<Hop>> connectorMap)
+ConnectorMapper<Hop>::ConnectorMapper(AddressFamily af, Ptr<const Status> srStatus, Ptr<ConnectorMap<Hop>> connectorMap)
     : af_(af), srStatus_(std::move(srStatus)), connectorMap_(std::move(connectorMap)) {
   Status::adjSegmentTable(af_, [this]<class Table>() {
     watch<Table>(srStatus_, [this](const AdjacencySegmentKey& key) { manageAdjSegment(key); });

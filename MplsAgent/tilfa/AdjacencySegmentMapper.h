@@ -11,16 +11,16 @@ namespace MplsAgent::TiLfa {
 template <class Hop>
 class ConnectorMapper final : public Kiv::StateMachine {
  public:
-  ConnectorMapper(Zonet::AddressFamily af, Kiv::Ptr<const Memtab::SegmentRouting::Status> srStatus,
-                  Kiv::Ptr<ConnectorMap<Hop>> connectorMap);
+  ConnectorMapper(Zonet::AddressFamily af, Ptr<const Memtab::SegmentRouting::Status> srStatus,
+                  Ptr<ConnectorMap<Hop>> connectorMap);
 
  private:
   void handleInitialized() override;
   void manageAdjSegment(const Memtab::SegmentRouting::AdjacencySegmentKey& key);
 
   const Zonet::AddressFamily af_;
-  const Kiv::Ptr<const Memtab::SegmentRouting::Status> srStatus_;
-  const Kiv::Ptr<ConnectorMap<Hop>> connectorMap_;
+  const Ptr<const Memtab::SegmentRouting::Status> srStatus_;
+  const Ptr<ConnectorMap<Hop>> connectorMap_;
 };
 
 // One entry for each segment, with the lowest metric of its links.

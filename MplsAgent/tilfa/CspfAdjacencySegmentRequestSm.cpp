@@ -79,15 +79,16 @@ bool CspfAdjacencySegmentRequestSm::adjacencySegmentNeedsProtection(const Ptr<co
 void CspfAdjacencySegmentRequestSm::addOrDeletePathConfig(const Key& key) {
   TRACE_HANDLER("SID: {}, isValue: {}", key.sid.number, key.sid.isValue);
   const Ptr<const Segment> segment = srCorestoreStatus_->adjacencySegment(key);
-  const bool needed = adjacencySegmentNeedsProtection(segment);
-  if (needed && segment->protectionMode() != Mode::link)
-    addPathConfig(*segment, Mode::node);
-  else
+  if (!adjacencySegmentNeedsProtection(segment)) {
     deletePathConfig(key, Mode::node);
-  if (needed)
-    addPathConfig(*segment, Mode::link);
-  else
     deletePathConfig(key, Mode::link);
+  } else if (segment->protectionMode() == Mode::link) {
+    deletePathConfig(key, Mode::node);
+    addPathConfig(*segment, Mode::link);
+  } else {
+    addPathConfig(*segment, Mode::node);
+    addPathConfig(*segment, Mode::link);
+  }
 }
 
 void CspfAdjacencySegmentRequestSm::addPathConfig(const Segment& segment, Mode mode) {
@@ -101,7 +102,13 @@ void CspfAdjacencySegmentRequestSm::addPathConfig(const Segment& segment, Mode m
   requestIs(key, mode, {Cspf::Destination::of(destination.isisSystemId()), constraint});
 }
 
+void CspfAdjacencySegmentRequestSm::deletePathConfig(const Key& key, Mode mode) {
+  TRACE_HANDLER("SID: {}, isValue: {} Protection mode: {}", key.sid.number, key.sid.isValue, mode);
+  requestIs(key, mode, {});
+}
+
 Cspf::PathConstraint CspfAdjacencySegmentRequestSm::buildPathConstraint(const Segment& segment, Mode mode) {
+  TRACE_HANDLER("SID: {} isValue: {}", segment.key().sid.number, segment.key().sid.isValue);
   const Mpls::FibVia via = getAdjSegProtectedVia(segment);
   if (!via) {
     TRACE_DECISION("No Protected Via for {}", af_);

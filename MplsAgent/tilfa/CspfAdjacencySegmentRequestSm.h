@@ -25,7 +25,7 @@ class CspfAdjacencySegmentRequestSm final : public SegmentRequestSm<Mpls::Segmen
 
   void addOrDeletePathConfig(const Key& key) override;
   void addPathConfig(const Segment& segment, Mode mode);
-  void deletePathConfig(const Key& key, Mode mode) { requestIs(key, mode, {}); }
+  void deletePathConfig(const Key& key, Mode mode);
   // These give the default when there is nothing to ask for.
   Cspf::PathConstraint buildPathConstraint(const Segment& segment, Mode mode);
   Mpls::FibVia getAdjSegProtectedVia(const Segment& segment);

@@ -20,13 +20,12 @@ CspfPrefixSegmentRequestSm::CspfPrefixSegmentRequestSm(const Ptr<Zok::TaskSchedu
                        std::move(tiLfaDedupPathKeyTable)),
       srMemtabStatus_(srIgpCtx->srMemtabStatus()),
       segments_(srMemtabStatus_) {
-  const auto handle = [this](const auto& key) { handlePrefixSegment(Key::of(key)); };
-  const auto handleKeyOf = [&]<class Table>() {
-    watch<Table>(srMemtabStatus_, [handle](const typename Table::Key& key) { handle(key); });
+  const auto watchTable = [this]<class Table>() {
+    watch<Table>(srMemtabStatus_, [this](const typename Table::Key& key) { handlePrefixSegment(Key::of(key)); });
   };
-  Memtab::SegmentRouting::PrefixSegments::tables(handleKeyOf);
-  handleKeyOf.operator()<SrStatus::srRouteAttr>();
-  handleKeyOf.operator()<SrStatus::srRouteForPfxAlgoAttr>();
+  Memtab::SegmentRouting::PrefixSegments::tables(watchTable);
+  watchTable.operator()<SrStatus::srRouteAttr>();
+  watchTable.operator()<SrStatus::srRouteForPfxAlgoAttr>();
   watch<SrStatus::flexAlgoConstraintAttr>(srMemtabStatus_,
                                           [this](const LevelAlgoInstNumKey& key) { handleFlexAlgoConstraint(key); });
 }
@@ -84,6 +83,11 @@ void CspfPrefixSegmentRequestSm::addPathConfig(const Segment& segment, Mode mode
   requestIs(segment.key(), mode, {destination(segment), constraint});
 }
 
+void CspfPrefixSegmentRequestSm::deletePathConfig(const Key& key, Mode mode) {
+  TRACE_HANDLER("Prefix: {}, algo: {}, protectionMode: {}", key.prefix, key.algorithm, mode);
+  requestIs(key, mode, {});
+}
+
 // The node segments of one router share their requests.
 Cspf::Destination CspfPrefixSegmentRequestSm::destination(const Segment& segment) const {
   const IgpSource igp = srIgpCtx_->mplsSource().igpSource;
@@ -93,6 +97,7 @@ Cspf::Destination CspfPrefixSegmentRequestSm::destination(const Segment& segment
 }
 
 Cspf::PathConstraint CspfPrefixSegmentRequestSm::buildPathConstraint(const Segment& segment, Mode mode) {
+  TRACE_HANDLER("prefix : {}, algo : {}", segment.key().prefix, segment.key().algorithm);
   const auto route = srMemtabStatus_->route(segment.key());
   if (!route) {
     TRACE_DECISION("No route");

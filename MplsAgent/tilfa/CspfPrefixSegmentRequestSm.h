@@ -23,7 +23,7 @@ class CspfPrefixSegmentRequestSm final : public SegmentRequestSm<Mpls::SegmentRo
 
   void addOrDeletePathConfig(const Key& key) override;
   void addPathConfig(const Segment& segment, Mode mode);
-  void deletePathConfig(const Key& key, Mode mode) { requestIs(key, mode, {}); }
+  void deletePathConfig(const Key& key, Mode mode);
   Cspf::Destination destination(const Segment& segment) const;
   // These give the default when there is nothing to ask for.
   Cspf::PathConstraint buildPathConstraint(const Segment& segment, Mode mode);

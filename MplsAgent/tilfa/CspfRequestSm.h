@@ -5,8 +5,6 @@
 #include "platform/zok/TaskScheduler.h"
 
 namespace MplsAgent::TiLfa {
-using Lumo::Ptr;
-
 // Makes the requests of one IGP and address family: a prefix segment and an adjacency segment that need the same path
 // share one. At its end it withdraws them all at once.
 class CspfRequestSm final : public Kiv::StateMachine {

@@ -13,26 +13,24 @@ namespace MplsAgent::TiLfa {
 
 // What the repairs of one IGP and address family are made from (const), and where they go. None is null.
 struct CspfResponseInputs {
-  Kiv::Ptr<Zok::TaskScheduler> scheduler;
+  Ptr<Zok::TaskScheduler> scheduler;
   Zonet::AddressFamily af{};
-  Kiv::Ptr<const Mpls::Config> mplsConfig;
-  Kiv::Ptr<const Memtab::SegmentRouting::Status> srMemtabStatus;
-  Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus;
-  Kiv::Ptr<Memtab::SegmentRouting::ProtectedSegment> srProtectedSegment;  // shared with the other family
-  Kiv::Ptr<const SrIgpContext> srIgpCtx;
-  Kiv::Ptr<const Cspf::Status> cspfStatus;
-  Kiv::Ptr<FecConfigMap> fecConfigMap;
-  Kiv::Ptr<const FecIdInfoTable> fecIdInfoTable;
-  Kiv::Ptr<const PrefixAlgoKeyPathKeyMapper> prefixAlgoKeyPathKeyMapper;
-  Kiv::Ptr<PqStatus> pqStatus;
-  Kiv::Ptr<const AdjSegmentKeyPathKeyMapper> adjSegmentKeyPathKeyMapper;
-  Kiv::Ptr<AdjSegmentKeyRepairViaMap> adjSegmentKeyRepairViaMap;
-  Kiv::Ptr<RouterToNodeSegmentMapPerAlgo> routerToNodeSegmentMapPerAlgo;
-  Kiv::Ptr<const MvConfigMemtabTable> mvConfigMemtabTable;
-  Kiv::Ptr<PeerBindingTableRequests> plbtRequests;
-  Kiv::Ptr<const Routing::Hardware::Status> routingHwStatus;  // has published its label-stack size
-
-  bool operator==(const CspfResponseInputs&) const = default;
+  Ptr<const Mpls::Config> mplsConfig;
+  Ptr<const Memtab::SegmentRouting::Status> srMemtabStatus;
+  Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus;
+  Ptr<Memtab::SegmentRouting::ProtectedSegment> srProtectedSegment;  // shared with the other family
+  Ptr<const SrIgpContext> srIgpCtx;
+  Ptr<const Cspf::Status> cspfStatus;
+  Ptr<FecConfigMap> fecConfigMap;
+  Ptr<const FecIdInfoTable> fecIdInfoTable;
+  Ptr<const PrefixAlgoKeyPathKeyMapper> prefixAlgoKeyPathKeyMapper;
+  Ptr<PqStatus> pqStatus;
+  Ptr<const AdjSegmentKeyPathKeyMapper> adjSegmentKeyPathKeyMapper;
+  Ptr<AdjSegmentKeyRepairViaMap> adjSegmentKeyRepairViaMap;
+  Ptr<RouterToNodeSegmentMapPerAlgo> routerToNodeSegmentMapPerAlgo;
+  Ptr<const MvConfigMemtabTable> mvConfigMemtabTable;
+  Ptr<PeerBindingTableRequests> plbtRequests;
+  Ptr<const Routing::Hardware::Status> routingHwStatus;  // has published its label-stack size
 };
 
 }  // namespace MplsAgent::TiLfa

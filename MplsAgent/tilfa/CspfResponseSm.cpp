@@ -22,8 +22,9 @@ void CspfResponseSm::handleInitialized() {
   const auto pRouterToPqIdxMap = Lumo::make<PRouterToPqIdxMap>("pRouterToPqIdxMap");
   builders_.run<PqInfoReverseMapper>(in_, pRouterToPqIdxMap, pqIdxToPathKeyMap);
 
-  Kiv::Ptr<AdjSegmentConnectorMapV2> adjSegmentConnectorMapV2;
-  if (Kiv::getToggleState("TilfaFlexAlgoParallelLinkSupport", "rivet.json") && in_.srIgpCtx->igpName() == "isis") {
+  Ptr<AdjSegmentConnectorMapV2> adjSegmentConnectorMapV2;
+  const bool isis = in_.srIgpCtx->mplsSource().igpSource == Cspf::IgpSource::isis;
+  if (isis && Kiv::getToggleState("TilfaFlexAlgoParallelLinkSupport", "rivet.json")) {
     adjSegmentConnectorMapV2 = Lumo::make<AdjSegmentConnectorMapV2>();
     builders_.run<AdjacencySegmentMapperV2>(in_.af, in_.srMemtabStatus, adjSegmentConnectorMapV2);
   }

@@ -11,7 +11,7 @@ using Cspf::Lfa::kNoPqIdx;
 using SrStatus = Memtab::SegmentRouting::Status;
 
 FecConfigUpdateSm::FecConfigUpdateSm(const CspfResponseInputs& inputs,
-                                     const Kiv::Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap)
+                                     const Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap)
     : RepairSelectionSm(inputs, inputs.prefixAlgoKeyPathKeyMapper, pqIdxToPathKeyMap) {
   watch<FecConfigMap::fecConfigAttr>(
       in_.fecConfigMap, [this](const Mpls::FwdEqvClass& fec) { handlePathConfigInfo(PrefixAlgoKey::of(fec)); });
@@ -70,6 +70,7 @@ void FecConfigUpdateSm::select(const PrefixAlgoKey& key) {
 
 // Null when there is none; valid until the repair vias next change.
 const RepairVia* FecConfigUpdateSm::getBestRepairVia(const PrefixAlgoKey& key) const {
+  TRACE_HANDLER(key.prefix, key.algorithm);
   const PathConfigByConstraint* requests = mapper_->pcBySegmentFind(key);
   if (!requests) {
     TRACE_DECISION("No PathConfig");

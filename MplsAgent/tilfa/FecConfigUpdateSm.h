@@ -7,7 +7,7 @@ namespace MplsAgent::TiLfa {
 // segments that have one as protected. A repair is also withheld for as long as the IGP defers the segment's route.
 class FecConfigUpdateSm final : public RepairSelectionSm<Mpls::SegmentRouting::PrefixAlgoKey> {
  public:
-  FecConfigUpdateSm(const CspfResponseInputs& inputs, const Kiv::Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap);
+  FecConfigUpdateSm(const CspfResponseInputs& inputs, const Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap);
 
  private:
   using PrefixAlgoKey = Mpls::SegmentRouting::PrefixAlgoKey;

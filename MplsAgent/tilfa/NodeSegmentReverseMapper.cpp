@@ -8,9 +8,9 @@ namespace MplsAgent::TiLfa {
 
 using Memtab::SegmentRouting::PrefixSegments;
 
-NodeSegmentReverseMapper::NodeSegmentReverseMapper(
-    Zonet::AddressFamily af, Kiv::Ptr<const Memtab::SegmentRouting::Status> srStatus,
-    Kiv::Ptr<RouterToNodeSegmentMapPerAlgo> routerToNodeSegmentMapPerAlgo)
+NodeSegmentReverseMapper::NodeSegmentReverseMapper(Zonet::AddressFamily af,
+                                                   Ptr<const Memtab::SegmentRouting::Status> srStatus,
+                                                   Ptr<RouterToNodeSegmentMapPerAlgo> routerToNodeSegmentMapPerAlgo)
     : af_(af), segments_(srStatus), output_(std::move(routerToNodeSegmentMapPerAlgo)) {
   PrefixSegments::tables([&]<class Table>() {
     watch<Table>(srStatus,

@@ -5,12 +5,14 @@
 
 namespace MplsAgent::TiLfa {
 
+using Lumo::Ptr;
+
 // Files the node segments of one address family under the routers that originate them. It empties the map at its start
 // and at its end, and leaves no empty entry in it.
 class NodeSegmentReverseMapper final : public Kiv::StateMachine {
  public:
-  NodeSegmentReverseMapper(Zonet::AddressFamily af, Kiv::Ptr<const Memtab::SegmentRouting::Status> srStatus,
-                           Kiv::Ptr<RouterToNodeSegmentMapPerAlgo> routerToNodeSegmentMapPerAlgo);
+  NodeSegmentReverseMapper(Zonet::AddressFamily af, Ptr<const Memtab::SegmentRouting::Status> srStatus,
+                           Ptr<RouterToNodeSegmentMapPerAlgo> routerToNodeSegmentMapPerAlgo);
 
  private:
   using PrefixAlgoKey = Mpls::SegmentRouting::PrefixAlgoKey;
@@ -23,7 +25,7 @@ class NodeSegmentReverseMapper final : public Kiv::StateMachine {
 
   const Zonet::AddressFamily af_;
   const Memtab::SegmentRouting::PrefixSegments segments_;
-  const Kiv::Ptr<RouterToNodeSegmentMapPerAlgo> output_;
+  const Ptr<RouterToNodeSegmentMapPerAlgo> output_;
   Kiv::Collection<Kiv::MapMember<PrefixAlgoKey, Mpls::RouterId>> prefixToOriginatorCache_;
 };
 

@@ -9,7 +9,7 @@ namespace MplsAgent::TiLfa {
 
 // The requests of one segment, by protection mode: the one that avoids the neighbour, then the one that avoids only the
 // link. That is also the order in which their repairs are preferred. Null where it has none.
-using PathConfigByConstraint = std::array<Kiv::Ptr<const TiLfaDedupPathKey>, 2>;
+using PathConfigByConstraint = std::array<Ptr<const TiLfaDedupPathKey>, 2>;
 
 // Which protected segments have which requests, both ways. It holds the requests.
 template <class SegmentKey>
@@ -19,13 +19,13 @@ class PathKeyMapper final : public Kiv::Entity {
   using SegmentsByPk = Kiv::Relation<Cspf::PathKey, SegmentKey>;
 
   // A link comes after the segment's request and goes after it. A key comes with its first segment already there.
-  Kiv::Ptr<const SegmentsByPk> segmentsByPk() const { return segmentsByPk_; }
-  Kiv::Ptr<const TiLfaDedupPathKey> request(const SegmentKey& key, Mode mode) const {
+  Ptr<const SegmentsByPk> segmentsByPk() const { return segmentsByPk_; }
+  Ptr<const TiLfaDedupPathKey> request(const SegmentKey& key, Mode mode) const {
     return pcBySegment(key)[static_cast<size_t>(mode)];
   }
 
   // The segment must have no request of this mode.
-  void addPathConfigInfo(const SegmentKey& key, Mode mode, const Kiv::Ptr<const TiLfaDedupPathKey>& added) {
+  void addPathConfigInfo(const SegmentKey& key, Mode mode, const Ptr<const TiLfaDedupPathKey>& added) {
     PathConfigByConstraint requests = pcBySegment(key);
     requests[static_cast<size_t>(mode)] = added;
     pcBySegmentIs(key, std::move(requests));
@@ -51,7 +51,7 @@ class PathKeyMapper final : public Kiv::Entity {
   // Only the segments that have a request.
   KIV_MAP(SegmentKey, PathConfigByConstraint, pcBySegment)
 
-  const Kiv::Ptr<SegmentsByPk> segmentsByPk_ = Lumo::make<SegmentsByPk>("segmentsByPk");
+  const Ptr<SegmentsByPk> segmentsByPk_ = Lumo::make<SegmentsByPk>("segmentsByPk");
 };
 
 using PrefixAlgoKeyPathKeyMapper = PathKeyMapper<Mpls::SegmentRouting::PrefixAlgoKey>;

@@ -7,6 +7,7 @@
 namespace MplsAgent::TiLfa {
 
 using Cspf::Lfa::PqIdx;
+using Lumo::Ptr;
 using Memtab::SegmentRouting::PqIdxAlgoKey;
 
 // The results whose P node a router is.
@@ -18,9 +19,9 @@ class PqIdxToPathKeyMap final : public Lumo::Object {
   using PathKeys = Kiv::Relation<PqIdxAlgoKey, Cspf::PathKey>;
   using AlgoSet = Kiv::Relation<PqIdx, uint8_t>;
 
-  Kiv::Ptr<const PathKeys> pathKeys() const { return pathKeys_; }
+  Ptr<const PathKeys> pathKeys() const { return pathKeys_; }
   // The algorithms in which a result has requests.
-  Kiv::Ptr<const AlgoSet> algoSet() const { return algoSet_; }
+  Ptr<const AlgoSet> algoSet() const { return algoSet_; }
 
   // A key that is in this place already leaves it and comes back: only that tells of a new answer with the old index.
   // The algorithm is told first, so that the new labels are queued before the routes that lose the old ones.
@@ -44,8 +45,8 @@ class PqIdxToPathKeyMap final : public Lumo::Object {
     if (!pathKeys_->keyHas(place)) algoSet_->linkDel(place.pqIdx, place.algo);
   }
 
-  const Kiv::Ptr<PathKeys> pathKeys_ = Lumo::make<PathKeys>("pathKeyMap");
-  const Kiv::Ptr<AlgoSet> algoSet_ = Lumo::make<AlgoSet>("algoSet");
+  const Ptr<PathKeys> pathKeys_ = Lumo::make<PathKeys>("pathKeyMap");
+  const Ptr<AlgoSet> algoSet_ = Lumo::make<AlgoSet>("algoSet");
   Kiv::Collection<Kiv::MapMember<Cspf::PathKey, PqIdxAlgoKey>> pathKeyCache_;
 };
 

@@ -9,8 +9,8 @@ namespace MplsAgent::TiLfa {
 
 using Cspf::PathKey;
 
-PqInfoReverseMapper::PqInfoReverseMapper(CspfResponseInputs inputs, Kiv::Ptr<PRouterToPqIdxMap> pRouterToPqIdxMap,
-                                         Kiv::Ptr<PqIdxToPathKeyMap> pqIdxToPathKeyMap)
+PqInfoReverseMapper::PqInfoReverseMapper(CspfResponseInputs inputs, Ptr<PRouterToPqIdxMap> pRouterToPqIdxMap,
+                                         Ptr<PqIdxToPathKeyMap> pqIdxToPathKeyMap)
     : in_(std::move(inputs)),
       pRouterToPqIdxMap_(std::move(pRouterToPqIdxMap)),
       pqIdxToPathKeyMap_(std::move(pqIdxToPathKeyMap)),

@@ -10,8 +10,8 @@ namespace MplsAgent::TiLfa {
 // stack.
 class PqInfoReverseMapper final : public Kiv::StateMachine {
  public:
-  PqInfoReverseMapper(CspfResponseInputs inputs, Kiv::Ptr<PRouterToPqIdxMap> pRouterToPqIdxMap,
-                      Kiv::Ptr<PqIdxToPathKeyMap> pqIdxToPathKeyMap);
+  PqInfoReverseMapper(CspfResponseInputs inputs, Ptr<PRouterToPqIdxMap> pRouterToPqIdxMap,
+                      Ptr<PqIdxToPathKeyMap> pqIdxToPathKeyMap);
 
  private:
   // Empty ids where a result names no router.
@@ -27,8 +27,8 @@ class PqInfoReverseMapper final : public Kiv::StateMachine {
   std::optional<uint8_t> algorithmOf(const Cspf::PathKey& pathKey) const;
 
   const CspfResponseInputs in_;
-  const Kiv::Ptr<PRouterToPqIdxMap> pRouterToPqIdxMap_;
-  const Kiv::Ptr<PqIdxToPathKeyMap> pqIdxToPathKeyMap_;
+  const Ptr<PRouterToPqIdxMap> pRouterToPqIdxMap_;
+  const Ptr<PqIdxToPathKeyMap> pqIdxToPathKeyMap_;
   Kiv::Collection<Kiv::MapMember<PqIdx, Ends>> pqInfoCache_;
   Zok::ReviewQueue<Cspf::PathKey> pkReviewQueue_;
   uint32_t processed_ = 0;  // in this run of the queue

@@ -23,11 +23,10 @@ bool isWatched() { return traceModule.on(Trace::kDecisionLevel, Trace::Module::k
 
 }  // namespace
 
-PqStatusBuilderSm::PqStatusBuilderSm(const CspfResponseInputs& inputs,
-                                     Kiv::Ptr<const PRouterToPqIdxMap> pRouterToPqIdxMap,
-                                     const Kiv::Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap,
-                                     Kiv::Ptr<const AdjSegmentConnectorMap> adjSegmentConnectorMap,
-                                     Kiv::Ptr<const AdjSegmentConnectorMapV2> adjSegmentConnectorMapV2)
+PqStatusBuilderSm::PqStatusBuilderSm(const CspfResponseInputs& inputs, Ptr<const PRouterToPqIdxMap> pRouterToPqIdxMap,
+                                     const Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap,
+                                     Ptr<const AdjSegmentConnectorMap> adjSegmentConnectorMap,
+                                     Ptr<const AdjSegmentConnectorMapV2> adjSegmentConnectorMapV2)
     : in_(inputs),
       labels_{.af = in_.af,
               .srCorestoreStatus = in_.srCorestoreStatus,
@@ -99,13 +98,9 @@ void PqStatusBuilderSm::watchPeerLabels() {
 
 void PqStatusBuilderSm::handleInitialized() {
   TRACE_HANDLER();
-  using Neighbours = Mpls::IntfIpToRouterIdMappingTable;
-  follow<Mpls::SegmentRouting::Status::nhIpTableAttr>(
-      labels_.srCorestoreStatus, [this](const Kiv::Ptr<Neighbours>& now, auto&) {
-        watch<Neighbours::fibViaToIdAttr>(now, [this](const Mpls::FibVia& via) { handleNextHop(via.nextHop); });
-        watch<Neighbours::intfIpToIdAttr>(now, [this](const Zonet::IpGenAddr& address) { handleNextHop(address); });
-        handleAllPqInfos();
-      });
+  followNeighbours(
+      labels_.srCorestoreStatus, [this](const Zonet::IpGenAddr& nextHop) { handleFibViaToId(nextHop); },
+      [this] { handleAllPqInfos(); });
 }
 
 template <class Test>
@@ -126,8 +121,7 @@ void PqStatusBuilderSm::handleLabelStackSize() {
   if (std::exchange(nexthopGroupMplsLabelStackSize_, size) != size) handleAllPqInfos();
 }
 
-// By the address alone: the router behind a next hop may be known from an entry with another interface, or with none.
-void PqStatusBuilderSm::handleNextHop(const Zonet::IpGenAddr& address) {
+void PqStatusBuilderSm::handleFibViaToId(const Zonet::IpGenAddr& address) {
   TRACE_HANDLER(address);
   handlePqInfosWith([&](const PqInfo& result) { return result.nextHop == address; });
 }

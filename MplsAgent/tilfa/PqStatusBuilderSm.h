@@ -1,5 +1,6 @@
 #pragma once
 #include "MplsAgent/tilfa/CspfResponseInputs.h"
+#include "MplsAgent/tilfa/NeighbourReaderSm.h"
 #include "MplsAgent/tilfa/PqIdxMaps.h"
 #include "MplsAgent/tilfa/RepairLabels.h"
 #include "platform/zok/ReviewQueue.h"
@@ -11,13 +12,13 @@ namespace MplsAgent::TiLfa {
 // that it may bear on, so a burst of changes costs one computation for each.
 //
 // The time of a repair via is its version: it stays while the content does, and else rises, even if the clock has not.
-class PqStatusBuilderSm final : public Kiv::StateMachine {
+class PqStatusBuilderSm final : public NeighbourReaderSm {
  public:
   // adjSegmentConnectorMapV2 may be null.
-  PqStatusBuilderSm(const CspfResponseInputs& inputs, Kiv::Ptr<const PRouterToPqIdxMap> pRouterToPqIdxMap,
-                    const Kiv::Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap,
-                    Kiv::Ptr<const AdjSegmentConnectorMap> adjSegmentConnectorMap,
-                    Kiv::Ptr<const AdjSegmentConnectorMapV2> adjSegmentConnectorMapV2);
+  PqStatusBuilderSm(const CspfResponseInputs& inputs, Ptr<const PRouterToPqIdxMap> pRouterToPqIdxMap,
+                    const Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap,
+                    Ptr<const AdjSegmentConnectorMap> adjSegmentConnectorMap,
+                    Ptr<const AdjSegmentConnectorMapV2> adjSegmentConnectorMapV2);
 
  private:
   using PqInfo = Cspf::Lfa::PqInfo;
@@ -29,7 +30,7 @@ class PqStatusBuilderSm final : public Kiv::StateMachine {
   // Which keys a change bears on.
   void handleAllPqInfos();
   void handleLabelStackSize();
-  void handleNextHop(const Zonet::IpGenAddr& address);
+  void handleFibViaToId(const Zonet::IpGenAddr& address);
   void handleGlobalBlock(const Mpls::RouterId& router);
   void handleRouterNodeSegment(const Mpls::RouterId& router, uint8_t algo);
   void handleAdjacencySegmentConnector(const SrcDstTuple& hop);
@@ -50,10 +51,10 @@ class PqStatusBuilderSm final : public Kiv::StateMachine {
 
   const CspfResponseInputs in_;
   const RepairLabels labels_;
-  const Kiv::Ptr<const PRouterToPqIdxMap> pRouterToPqIdxMap_;
-  const Kiv::Ptr<const PqIdxToPathKeyMap::AlgoSet> algoSet_;
+  const Ptr<const PRouterToPqIdxMap> pRouterToPqIdxMap_;
+  const Ptr<const PqIdxToPathKeyMap::AlgoSet> algoSet_;
   // The algorithms in which a result has a repair via. One that no request uses now may be chosen at any moment.
-  const Kiv::Ptr<PqIdxToPathKeyMap::AlgoSet> built_ = Lumo::make<PqIdxToPathKeyMap::AlgoSet>("built");
+  const Ptr<PqIdxToPathKeyMap::AlgoSet> built_ = Lumo::make<PqIdxToPathKeyMap::AlgoSet>("built");
   // A hardware that comes to say less than at first is believed; one that says more, only after a new start.
   const uint8_t firstLabelStackSize_;
   uint8_t nexthopGroupMplsLabelStackSize_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "MplsAgent/tilfa/NeighbourReaderSm.h"
 #include "MplsAgent/tilfa/RepairPath.h"
 #include "platform/trace/Trace.h"
 
@@ -157,8 +158,7 @@ bool prependConnectingAdjSidLabel(const RepairLabels& in, const PqInfo& result, 
 }  // namespace
 
 RouterId RepairLabels::getFirstHopRouter(const PqInfo& result) const {
-  const auto& intfIpToId = srCorestoreStatus->nhIpTable();
-  return intfIpToId ? intfIpToId->routerIdFromVia({.nextHop = result.nextHop, .intf = result.nextHopIntf}) : RouterId();
+  return routerIdFromVia(*srCorestoreStatus, {.nextHop = result.nextHop, .intf = result.nextHopIntf});
 }
 
 BoundedMplsLabelStack RepairLabels::getRepairLabelStack(const PqInfo& result, uint8_t algo) const {

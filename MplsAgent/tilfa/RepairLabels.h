@@ -17,20 +17,21 @@ struct RepairLabels {
   Mpls::RouterId getFirstHopRouter(const PqInfo& result) const;
 
   // The labels that take a packet from the first hop to the Q node. From the top: the first hop's label for the P node,
-  // then an adjacency label for each hop from P to Q. The first is not needed when P is the first hop, nor when the
-  // segment that leaves P is global, and so itself leads to P. With nothing to put on, the stack is implicit null.
+  // then an adjacency label for each hop from P to Q. The first is not needed when P is the first hop; nor, in
+  // algorithm 0, when the segment that leaves P is global, and so itself leads to P. With nothing to put on, the stack
+  // is implicit null.
   //
   // Empty when a label is not known, when they are too many for a stack, and for a result that makes no sense.
   Zonet::BoundedMplsLabelStack getRepairLabelStack(const PqInfo& result, uint8_t algo) const;
 
   Zonet::AddressFamily af{};
-  Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus;
-  Kiv::Ptr<const Memtab::SegmentRouting::Status> srStatus;
-  Kiv::Ptr<const RouterToNodeSegmentMapPerAlgo> routerToNodeSegmentMapPerAlgo;
-  Kiv::Ptr<const Mpls::LabelBindingTableColl> plbtColl;
-  Kiv::Ptr<const AdjSegmentConnectorMap> adjSegmentConnectorMap;
+  Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus;
+  Ptr<const Memtab::SegmentRouting::Status> srStatus;
+  Ptr<const RouterToNodeSegmentMapPerAlgo> routerToNodeSegmentMapPerAlgo;
+  Ptr<const Mpls::LabelBindingTableColl> plbtColl;
+  Ptr<const AdjSegmentConnectorMap> adjSegmentConnectorMap;
   // Null where flexible algorithms don't tell parallel links apart.
-  Kiv::Ptr<const AdjSegmentConnectorMapV2> adjSegmentConnectorMapV2;
+  Ptr<const AdjSegmentConnectorMapV2> adjSegmentConnectorMapV2;
 };
 
 }  // namespace MplsAgent::TiLfa

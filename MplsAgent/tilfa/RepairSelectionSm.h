@@ -3,7 +3,6 @@
 
 #include "MplsAgent/tilfa/CspfResponseInputs.h"
 #include "MplsAgent/tilfa/PqIdxMaps.h"
-#include "platform/kiv/system/Toggle.h"
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent::TiLfa {
@@ -21,26 +20,9 @@ class RepairSelectionSm : public Kiv::StateMachine {
   using Mapper = PathKeyMapper<SegmentKey>;
   using MvConfig = Cspf::MicroloopValidationConfig;
 
-  RepairSelectionSm(CspfResponseInputs inputs, Kiv::Ptr<const Mapper> mapper,
-                    const Kiv::Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap)
-      : in_(std::move(inputs)),
-        mapper_(std::move(mapper)),
-        pathKeys_(pqIdxToPathKeyMap->pathKeys()),
-        walks_(this, in_.scheduler, stringValue(in_.af) + "-withheldRepairs") {
-    watch<typename Mapper::pcBySegmentAttr>(mapper_, [this](const SegmentKey& key) { handlePathConfigInfo(key); });
-    watch<PathKeys::linkAttr>(pathKeys_, [this](const PathKeys::Link& link) { handlePathKey(link.value); });
-    watch<PqStatus::repairViaAttr>(in_.pqStatus, [this](const PqIdxAlgoKey& key) { handleRepairVia(key); });
-  }
-
-  void handleInitialized() override {
-    const auto join = [this](const Cspf::TopoId&, const Kiv::Ptr<const MvConfig>& now, auto&) {
-      watch<MvConfig::intfAttr>(now, [this, config = now.get()](Zonet::IntfId intf) {
-        if (!config->intfHas(intf)) reviewWithheld();
-      });
-      reviewWithheld();
-    };
-    followEach<MvConfigMemtabTable::mvConfigAttr>(in_.mvConfigMemtabTable, join);
-  }
+  RepairSelectionSm(CspfResponseInputs inputs, Ptr<const Mapper> mapper,
+                    const Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap);
+  void handleInitialized() override;
 
   // Chooses the segment's repair and writes it down.
   virtual void select(const SegmentKey& key) = 0;
@@ -48,47 +30,27 @@ class RepairSelectionSm : public Kiv::StateMachine {
   // Each kind of segment tells of a request in its own words.
   virtual void tracePathKey(const Cspf::PathKey& pathKey) const = 0;
 
-  void handlePathConfigInfo(const SegmentKey& key) {
-    withheld_.take(key);
-    select(key);
-  }
-  void handlePathKey(const Cspf::PathKey& pathKey) {
-    tracePathKey(pathKey);
-    for (const SegmentKey& key : mapper_->segmentsByPk()->values(pathKey)) handlePathConfigInfo(key);
-  }
-  void handleRepairVia(const PqIdxAlgoKey& key) {
-    for (const Cspf::PathKey& pathKey : pathKeys_->values(key)) handlePathKey(pathKey);
-  }
-
+  void handlePathConfigInfo(const SegmentKey& key);
   // Asked by select() before it writes a repair.
-  bool withholds(const SegmentKey& key) {
-    if (!Kiv::getToggleState("IgpAgnosticUloop", "IgpLib.json") || !isPrimaryPathIntfPresentInMvConfig(key))
-      return false;
-    if (!isWithheld(key)) withheld_.insert({key});
-    return true;
-  }
+  bool withholds(const SegmentKey& key);
   bool isWithheld(const SegmentKey& key) const { return withheld_.find(key); }
 
   static bool listsIntfOf(const MvConfig& config, const auto& vias) {
     return std::ranges::any_of(vias, [&](const Mpls::FibVia& via) { return config.intfHas(via.intf); });
   }
-  bool listsIntfOfAdjacency(const MvConfig& config, Memtab::Fib::FecId fecId) const {
-    const auto adjacency = in_.fecIdInfoTable->fecIdInfo(fecId);
-    return adjacency && listsIntfOf(config, adjacency->via());
-  }
+  bool listsIntfOfAdjacency(const MvConfig& config, Memtab::Fib::FecId fecId) const;
 
   const CspfResponseInputs in_;
-  const Kiv::Ptr<const Mapper> mapper_;
+  const Ptr<const Mapper> mapper_;
 
  private:
   using PathKeys = PqIdxToPathKeyMap::PathKeys;
 
-  void reviewWithheld() {
-    if (!withheld_.size()) return;
-    walks_.addOnce(Kiv::SetRange<SegmentKey>(withheld_), [this](const SegmentKey& key) { handlePathConfigInfo(key); });
-  }
+  void handlePathKey(const Cspf::PathKey& pathKey);
+  void handleRepairVia(const PqIdxAlgoKey& key);
+  void reviewWithheld();
 
-  const Kiv::Ptr<const PathKeys> pathKeys_;
+  const Ptr<const PathKeys> pathKeys_;
   Kiv::Collection<Kiv::SetMember<SegmentKey>> withheld_;
   Zok::WalkQueue walks_;
 };

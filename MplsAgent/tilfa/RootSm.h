@@ -20,10 +20,9 @@
 // A changed segment, adjacency or neighbour queues the segments concerned; their requests follow in slices of the event
 // loop. Equal requests are written once. An answer counts only while it repeats the sequence number of the request.
 //
-// Results become label stacks in slices too, but the choice among a segment's repairs is made within the notice of the
-// change: the service gives the index of a result to another one as soon as it is free. The choice wakes the generator
-// of the segment's route (lfibgen/ for prefixes, sr/ for adjacencies), which leads the route into a tunnel with both
-// next hops (state/DedupTunnelTable.h).
+// Answers become label stacks, and each segment chooses among its repairs (CspfResponseSm.h). The choice wakes the
+// generator of the segment's route (lfibgen/ for prefixes, sr/ for adjacencies), which leads the route into a tunnel
+// with both next hops (state/DedupTunnelTable.h).
 //
 // Nothing waits for TI-LFA: a route is published without a backup, and again when it has one.
 

@@ -263,6 +263,21 @@ TEST_F(RequestTest, EachFamilyHasItsOwnRequests) {
   EXPECT_FALSE(client());
 }
 
+TEST_F(RequestTest, WhereEachFamilyHasItsAdjacenciesOnlyTheOwnCount) {
+  const auto ipv4 = Lumo::make<Memtab::Fib::ForwardingStatus>();
+  const auto ipv6 = Lumo::make<Memtab::Fib6::ForwardingStatus>();
+  ctx->adjacenciesIs({nullptr, ipv4, ipv6});
+  igpStatus->v6FrrEnabledIs(true);
+  start();
+  ipv4->fecIs({{41}, {{kE4.nextHop, kE4.intf}}});
+  segmentIs(kD, info(Mode::link));
+  segmentIs(kD6, info(Mode::link));
+  EXPECT_THAT(requests("ipv6/tilfaisis"), IsEmpty());
+  ipv6->fecIs({{41}, {{kE1v6.nextHop, kE1v6.intf}}});
+  EXPECT_THAT(requests("ipv6/tilfaisis"), ElementsAre("0 " + kR3 + " Ethernet1"));
+  EXPECT_THAT(requests(), ElementsAre("0 " + kR3 + " Ethernet4"));
+}
+
 // Ids start from 0 again each time, so only the number tells a late answer from the right one.
 TEST_F(RequestTest, NoRequestHasTheSequenceNumberOfAnEarlierOne) {
   segmentIs(kD, info(Mode::link));

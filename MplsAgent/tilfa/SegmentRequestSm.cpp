@@ -9,7 +9,6 @@ namespace MplsAgent::TiLfa {
 
 using Memtab::Fib::FecId;
 using Mpls::SegmentRouting::ProtectionSrlg;
-using Mapping = Mpls::IntfIpToRouterIdMappingTable;
 
 template <class SegmentKey>
 SegmentRequestSm<SegmentKey>::SegmentRequestSm(const Ptr<Zok::TaskScheduler>& scheduler, const std::string& name,
@@ -18,17 +17,16 @@ SegmentRequestSm<SegmentKey>::SegmentRequestSm(const Ptr<Zok::TaskScheduler>& sc
                                                Ptr<TiLfaDedupPathKeyTable> tiLfaDedupPathKeyTable)
     : af_(af),
       srIgpCtx_(std::move(srIgpCtx)),
-      mapper_(std::move(mapper)),
       walks_(this, scheduler, name + "Scan"),
+      mapper_(std::move(mapper)),
       tiLfaDedupPathKeyTable_(std::move(tiLfaDedupPathKeyTable)),
       reviewQueue_(this, scheduler, name, [this](const SegmentKey& key) { review(key); }) {
   reviewQueue_.endOfRunIs([this] { traceProcessed(std::exchange(processed_, 0)); });
   for (const auto& table : srIgpCtx_->adjacencies().tables())
     watch<Memtab::Fib::AdjacencyTable::fecAttr>(table, [this](const FecId& id) { handleFecChange(id); });
-  follow<Mpls::SegmentRouting::Status::nhIpTableAttr>(
-      srIgpCtx_->srCorestoreStatus(), [this](const Ptr<Mapping>& intfIpToId, const Ptr<Mapping>&) {
-        watch<Mapping::fibViaToIdAttr>(intfIpToId, [this](const Mpls::FibVia& via) { handleFibViaToId(via.nextHop); });
-        watch<Mapping::intfIpToIdAttr>(intfIpToId, [this](const Zonet::IpGenAddr& hop) { handleFibViaToId(hop); });
+  followNeighbours(
+      srIgpCtx_->srCorestoreStatus(), [this](const Zonet::IpGenAddr& nextHop) { handleFibViaToId(nextHop); },
+      [this] {
         for (const auto& link : nextHops_.forward()->links()) queue(link.key);
       });
 }
@@ -43,7 +41,6 @@ void SegmentRequestSm<SegmentKey>::handleFecChange(FecId fecId) {
   }
 }
 
-// By the address alone: an entry that lies on a tunnel stands for it on any interface.
 template <class SegmentKey>
 void SegmentRequestSm<SegmentKey>::handleFibViaToId(const Zonet::IpGenAddr& nextHop) {
   TRACE_HANDLER(nextHop);
@@ -85,27 +82,29 @@ template <class SegmentKey>
 const Memtab::Fib::Fec* SegmentRequestSm<SegmentKey>::findFec(const SegmentKey& key, FecId fecId) {
   if (!fecId) return nullptr;
   fecs_.linkIs(key, fecId);
-  return srIgpCtx_->adjacencies().findForRoute(af_, fecId);
+  // Where each family has its table, only an adjacency of the segment's own family is protected.
+  const auto& [both, ipv4, ipv6] = srIgpCtx_->adjacencies().tables();
+  const auto& table = both ? both : af_ == Zonet::AddressFamily::ipv4 ? ipv4 : ipv6;
+  return table ? Memtab::Fib::AdjacencyTable::fecAttr::read(*table, fecId) : nullptr;
 }
 
 template <class SegmentKey>
 Mpls::RouterId SegmentRequestSm<SegmentKey>::findRouter(const SegmentKey& key, const Mpls::FibVia& via) {
   nextHops_.linkIs(key, via.nextHop);
-  const auto& intfIpToId = srIgpCtx_->srCorestoreStatus()->nhIpTable();
-  return intfIpToId ? intfIpToId->routerIdFromVia(via) : Mpls::RouterId();
+  return routerIdFromVia(*srIgpCtx_->srCorestoreStatus(), via);
 }
 
 // The old request is held to the end, so the service sees the new one come before that goes.
 template <class SegmentKey>
 void SegmentRequestSm<SegmentKey>::requestIs(const SegmentKey& key, Mode mode, const TiLfaDedupKeyContent& content) {
-  const Request old = mapper_->request(key, mode);
+  const auto old = mapper_->request(key, mode);
   if (old && old->content() == content) return trace(Outcome::kept, key, *old);
   if (old) {
     trace(Outcome::deleted, key, *old);
     mapper_->delPathConfigInfo(key, mode);
   }
   if (!content) return;
-  const Request request = tiLfaDedupPathKeyTable_->dedup(content);
+  const auto request = tiLfaDedupPathKeyTable_->dedup(content);
   trace(Outcome::added, key, *request);
   mapper_->addPathConfigInfo(key, mode, request);
 }

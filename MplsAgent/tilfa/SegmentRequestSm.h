@@ -1,22 +1,20 @@
 #pragma once
 #include "MplsAgent/state/SrContext.h"
+#include "MplsAgent/tilfa/NeighbourReaderSm.h"
 #include "MplsAgent/tilfa/PathKeyMapper.h"
 #include "platform/kiv/TwoWayRelation.h"
 #include "platform/zok/ReviewQueue.h"
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent::TiLfa {
-using Lumo::Ptr;
-
 // Keeps the requests of one kind of segments, in one IGP and address family, in line with their primary next hops.
 //
 // Reactions only queue segments. A review works out the segment's requests anew, and notes which adjacency of the FIB
 // and which next hop's router it has asked for on the way; a change of either then finds its segments without a search.
 template <class SegmentKey>
-class SegmentRequestSm : public Kiv::StateMachine {
+class SegmentRequestSm : public NeighbourReaderSm {
  protected:
   using Mode = Mpls::SegmentRouting::FrrProtectionMode;
-  using Request = Ptr<const TiLfaDedupPathKey>;
 
   SegmentRequestSm(const Ptr<Zok::TaskScheduler>& scheduler, const std::string& name, Zonet::AddressFamily af,
                    Ptr<const SrIgpContext> srIgpCtx, Ptr<PathKeyMapper<SegmentKey>> mapper,
@@ -44,7 +42,6 @@ class SegmentRequestSm : public Kiv::StateMachine {
 
   const Zonet::AddressFamily af_;
   const Ptr<const SrIgpContext> srIgpCtx_;
-  const Ptr<PathKeyMapper<SegmentKey>> mapper_;
   Zok::WalkQueue walks_;
 
  private:
@@ -54,6 +51,7 @@ class SegmentRequestSm : public Kiv::StateMachine {
   void review(const SegmentKey& key);
   void forget(const SegmentKey& key);
 
+  const Ptr<PathKeyMapper<SegmentKey>> mapper_;
   const Ptr<TiLfaDedupPathKeyTable> tiLfaDedupPathKeyTable_;
   Kiv::TwoWayRelation<SegmentKey, Memtab::Fib::FecId> fecs_{"fecRouteList"};
   Kiv::TwoWayRelation<SegmentKey, Zonet::IpGenAddr> nextHops_{"nextHops"};

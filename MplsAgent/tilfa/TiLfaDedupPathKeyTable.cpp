@@ -2,8 +2,8 @@
 
 namespace MplsAgent::TiLfa {
 
-TiLfaDedupPathKeyTable::TiLfaDedupPathKeyTable(Kiv::Ptr<Cspf::Config> cspfConfig,
-                                               Kiv::Ptr<const Cspf::Status> cspfStatus, uint32_t seqFloor)
+TiLfaDedupPathKeyTable::TiLfaDedupPathKeyTable(Ptr<Cspf::Config> cspfConfig, Ptr<const Cspf::Status> cspfStatus,
+                                               uint32_t seqFloor)
     : cspfConfig_(std::move(cspfConfig)),
       cspfStatus_(std::move(cspfStatus)),
       seqFloor_(seqFloor),
@@ -20,7 +20,7 @@ void TiLfaDedupPathKeyTable::removeStalePathConfig() {
   }
 }
 
-Kiv::Ptr<const TiLfaDedupPathKey> TiLfaDedupPathKeyTable::dedup(const TiLfaDedupKeyContent& content) {
+Ptr<const TiLfaDedupPathKey> TiLfaDedupPathKeyTable::dedup(const TiLfaDedupKeyContent& content) {
   const auto handleInsert = [&](const TiLfaDedupPathKey& request) {
     cspfConfig_->pathConfigIs({request.pathKey(), content.constraint, request.refreshReqSeq()});
   };
@@ -28,7 +28,7 @@ Kiv::Ptr<const TiLfaDedupPathKey> TiLfaDedupPathKeyTable::dedup(const TiLfaDedup
       content, [&] { return allocDedupConstraint(content); }, handleInsert);
 }
 
-Kiv::Ptr<TiLfaDedupPathKey> TiLfaDedupPathKeyTable::allocDedupConstraint(const TiLfaDedupKeyContent& content) {
+Ptr<TiLfaDedupPathKey> TiLfaDedupPathKeyTable::allocDedupConstraint(const TiLfaDedupKeyContent& content) {
   const uint32_t id = pathKeyIdAllocator_.getNumber();
   const uint32_t seq = std::max(seqFloor_, cspfStatus_->pathStatus({content.dst, id}).refreshRespSeq) + 1;
   highestSeq_ = std::max(highestSeq_, seq);

@@ -5,6 +5,8 @@
 
 namespace MplsAgent::TiLfa {
 
+using Lumo::Ptr;
+
 // What a segment asks of the CSPF service. The default is no request.
 struct TiLfaDedupKeyContent {
   Cspf::Destination dst;
@@ -34,10 +36,10 @@ class TiLfaDedupPathKey final : public Zok::DedupHandle<TiLfaDedupPathKey, TiLfa
 // and deletes at its start.
 class TiLfaDedupPathKeyTable final : public Lumo::Object {
  public:
-  TiLfaDedupPathKeyTable(Kiv::Ptr<Cspf::Config> cspfConfig, Kiv::Ptr<const Cspf::Status> cspfStatus, uint32_t seqFloor);
+  TiLfaDedupPathKeyTable(Ptr<Cspf::Config> cspfConfig, Ptr<const Cspf::Status> cspfStatus, uint32_t seqFloor);
 
   // The request is written when this returns.
-  Kiv::Ptr<const TiLfaDedupPathKey> dedup(const TiLfaDedupKeyContent& content);
+  Ptr<const TiLfaDedupPathKey> dedup(const TiLfaDedupKeyContent& content);
   // Withdraws all requests at once. The handles that are still held mean nothing any more.
   void withdrawAll();
   // The floor for its successor.
@@ -47,11 +49,11 @@ class TiLfaDedupPathKeyTable final : public Lumo::Object {
   static constexpr uint32_t kMaxId = 0x7fffffff;
 
   void removeStalePathConfig();
-  Kiv::Ptr<TiLfaDedupPathKey> allocDedupConstraint(const TiLfaDedupKeyContent& content);
+  Ptr<TiLfaDedupPathKey> allocDedupConstraint(const TiLfaDedupKeyContent& content);
   void handleRemove(const TiLfaDedupPathKey& request);
 
-  const Kiv::Ptr<Cspf::Config> cspfConfig_;
-  const Kiv::Ptr<const Cspf::Status> cspfStatus_;
+  const Ptr<Cspf::Config> cspfConfig_;
+  const Ptr<const Cspf::Status> cspfStatus_;
   uint32_t seqFloor_, highestSeq_;
   Zok::NumAllocator pathKeyIdAllocator_{kMaxId};
   Zok::DedupPool<TiLfaDedupPathKey> dedupTable_;

@@ -289,6 +289,23 @@ class Judge {
   size_t unreachable_ = 0;  // prefixes; one that has lost its route may keep its tunnel
 };
 
+void defineFlexAlgo(Network& network, Node node) {
+  network[node].igp.tables->flexAlgoConstraintIs(
+      {{Mpls::SegmentRouting::kLevel2, Topology::kFlexAlgo, Topology::kInstance},
+       {.topoId = topoIdOf(network.topology), .requestType = 1, .algo = Topology::kFlexAlgo}});
+}
+
+// What the CSPF service of a router has to write.
+std::vector<Step> answers(const Network& network, Node node) {
+  std::vector<Step> writes;
+  for (const AddressFamily af : {AddressFamily::ipv4, AddressFamily::ipv6}) {
+    const CspfService service(network[node].router, af, text("tilfa", network.topology.igp));
+    const auto find = [&](const auto& request) { return findRepairPath(network.topology, node, af, request); };
+    std::ranges::move(service.answers(find), back_inserter(writes));
+  }
+  return writes;
+}
+
 // Plays the operators and the CSPF service of a network.
 class Scenario {
  public:
@@ -299,9 +316,7 @@ class Scenario {
       member.hardware->lfibOptimizationSupportedIs(oneIn(2));
       network_.topology.routers[node].inFlexAlgo = true;
       member.fecIds.changeInPlace = oneIn(2);
-      member.igp.tables->flexAlgoConstraintIs(
-          {{Mpls::SegmentRouting::kLevel2, Topology::kFlexAlgo, Topology::kInstance},
-           {.topoId = topoIdOf(network_.topology), .requestType = 1, .algo = Topology::kFlexAlgo}});
+      defineFlexAlgo(network_, node);
       member.router.host.scheduler()->sliceIs(1 + random_() % 20);
     }
     network_.start();
@@ -310,7 +325,8 @@ class Scenario {
   // Answers to the requests as they stand come only when the network has changed.
   void change() {
     std::vector<std::vector<Step>> late;
-    for (Node node = 0; node < network_.size(); ++node) late.push_back(oneIn(2) ? answers(node) : std::vector<Step>());
+    for (Node node = 0; node < network_.size(); ++node)
+      late.push_back(oneIn(2) ? answers(network_, node) : std::vector<Step>());
     for (int i = 0; i < 4; ++i) changeAtRandom(network_.topology, random_, variety_);
     changeRouter(random_() % network_.size());
     converge();
@@ -326,7 +342,7 @@ class Scenario {
 
   void settleAndCheck(Cases& met) {
     network_.runFor(0.3);
-    for (Node node = 0; node < network_.size(); ++node) write(node, answers(node));
+    for (Node node = 0; node < network_.size(); ++node) write(node, answers(network_, node));
     network_.runFor(6);
     for (Node node = 0; node < network_.size() && !testing::Test::HasFailure(); ++node) {
       Judge(network_, node, met).checkAll();
@@ -355,16 +371,6 @@ class Scenario {
     // The table of tunnels is empty by now: only the routes still tell which numbers are taken.
     member.router.crash();
     member.router.start();
-  }
-
-  std::vector<Step> answers(Node node) const {
-    std::vector<Step> writes;
-    for (const AddressFamily af : {AddressFamily::ipv4, AddressFamily::ipv6}) {
-      const CspfService service(network_[node].router, af, text("tilfa", network_.topology.igp));
-      const auto find = [&](const auto& request) { return findRepairPath(network_.topology, node, af, request); };
-      std::ranges::move(service.answers(find), back_inserter(writes));
-    }
-    return writes;
   }
 
   void write(Node node, std::vector<Step> writes) {
@@ -405,6 +411,35 @@ TEST(TiLfaNetwork, EveryPacketArrivesWhenWhatIsProtectedFails) {
   for (const char* each : kCases) EXPECT_GT(met[each], 0u) << each;
 }
 
+// A ring R0-R1-R4-R3-R2. The repair of the link to R1 leads over R2 to R3, and by R3's global segment to R4. The
+// flexible algorithm takes the link from R2 to R3; algorithm 0, which that segment follows, goes back round over R0 and
+// R1.
+TEST(TiLfaNetwork, AFlexibleAlgorithmDoesNotLeaveTheWayToPToAGlobalSegment) {
+  Topology ring{.links = {{0, 1, 10, 10}, {0, 2, 10, 10}, {2, 3, 100, 10}, {3, 4, 10, 100}, {4, 1, 10, 10}}};
+  for (uint32_t n = 0; n < 5; ++n) {
+    ring.routers.push_back({.srgb = {100000 * (n + 1), 1000}, .fastReroute = n == 0});
+    for (const uint8_t algo : {uint8_t{0}, Topology::kFlexAlgo})
+      ring.prefixSegments.push_back({.key = {Topology::loopback(n, AddressFamily::ipv4), algo},
+                                     .sid = {algo + n},
+                                     .originators = {{n, {}}},
+                                     .loopback = true,
+                                     .protection = algo && n == 1 ? Mode::link : Mode::none});
+  }
+  ring.adjacencySegments.push_back({.hop = {3, 3, 4}, .key = {{534}}, .isLocal = false});
+  std::mt19937 random(1);
+  Network network(ring);
+  network[0].hardware->nexthopGroupMplsLabelStackSizeIs(6);
+  defineFlexAlgo(network, 0);
+  network.start();
+  network.converge(random);
+  network.runFor(1);
+  for (const Step& write : answers(network, 0)) write();
+  network.runFor(6);
+  Cases met;
+  Judge(network, 0, met).checkAll();
+  EXPECT_EQ(met["a flexible algorithm has a global SID after P"], 1u);
+}
+
 TEST(TiLfaNetwork, WhatACrashLeavesOfAnIgpThatStaysAwayGoesAfterAMinute) {
   std::mt19937 random(1);
   Network network(randomTopology(random, {.missingLabels = false, .protection = true}));
@@ -415,10 +450,7 @@ TEST(TiLfaNetwork, WhatACrashLeavesOfAnIgpThatStaysAwayGoesAfterAMinute) {
   member.router.start();
   network.converge(random);
   network.runFor(1);
-  const auto find = [&](const auto& request) {
-    return findRepairPath(network.topology, 0, AddressFamily::ipv4, request);
-  };
-  for (const Step& write : service.answers(find)) write();
+  for (const Step& write : answers(network, 0)) write();
   network.runFor(1);
 
   member.router.crash();

@@ -6,8 +6,6 @@
 #include "platform/kiv/StateMachine.h"
 
 namespace MplsAgent::TiLfa {
-using Lumo::Ptr;
-
 // Follows the topologies that one IGP exports for one address family, and keeps the microloop validation of each in a
 // table. Where several exports name the same topology, the table has that of one of them for as long as one is left.
 class TopoDbExportSm final : public Kiv::StateMachine {

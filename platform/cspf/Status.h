@@ -10,8 +10,6 @@ namespace Lfa {
 // A repair path. From the next hop a packet gets to the P node on shortest paths that all avoid the failure, as it does
 // from the Q node to the destination; between the two it has to be steered. Many requests share one result.
 struct PqInfo {
-  static constexpr uint32_t kMaxRouters = 128;
-
   PqIdx pqIdx = kNoPqIdx;
   Zonet::IpGenAddr nextHop;
   Zonet::IntfId nextHopIntf;
