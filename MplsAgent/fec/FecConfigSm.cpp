@@ -184,13 +184,18 @@ void FecConfigSm::handleViaAllIntfForVia(const Fec& fec, const FibVia& via) {
     handleViaDel(*fecConfig, via);
 }
 
+RouterId FecConfigSm::routerBehind(const FibVia& via) const {
+  const Ptr<IntfIpToRouterIdMappingTable>& table = config_->intfIpToId();
+  return table ? table->routerIdFromVia(via) : RouterId{};
+}
+
 void FecConfigSm::handleViaAdd(FecConfig& fecConfig, const FibVia& via) {
   TRACE_HANDLER("FEC:{}, FibVia: {}", fecConfig.fwdEqvClass(), via);
-  const Ptr<IntfIpToRouterIdMappingTable> table = config_->intfIpToId();
-  const RouterId router = table ? table->routerIdFromVia(via) : RouterId{};
+  const RouterId router = routerBehind(via);
   const RouterId before = fecConfig.viaRouterIdMapping(via);
   if (!router && fecConfig.repairTunnel()) {  // its packets take the repair path until the route has followed
     TRACE_DECISION("FEC protected");
+    if (before) fecConfig.keepsLostRouterIs(true);
     return fecConfig.viaIs(via, before);
   }
   if (router) TRACE_DECISION("Adding FibVia: {} ---> {}", via, router);
@@ -244,7 +249,16 @@ void FecConfigSm::handlePeerMplsLabel(const RouterId& router, const Fec& fec) {
   const auto fecConfig = fecConfigMap_->fecConfig(fec);
   if (!fecConfig) return;
   TRACE_HANDLER("rtrId: {}, FEC: {}", router, fec);
-  if (updateMappedLsr(router, *fecConfig) && !calcDownstreamLsrMappingAvail(*fecConfig)) fecChangeNumBump(*fecConfig);
+  if (!updateMappedLsr(router, *fecConfig)) return;
+  if (!fecConfig->downstreamLsrMapped()) catchUpWithRouters(*fecConfig);
+  if (!calcDownstreamLsrMappingAvail(*fecConfig)) fecChangeNumBump(*fecConfig);
+}
+
+// A neighbour's labels may go while the news that it has gone is still on its way from FEC to FEC. They must not
+// overtake it: the routes of a FEC go at once with its last label, but stay a while when its router is unknown.
+void FecConfigSm::catchUpWithRouters(FecConfig& fecConfig) {
+  for (const FibVia& via : fecConfig.via())
+    if (routerBehind(via) != fecConfig.viaRouterIdMapping(via)) handleViaAllIntfForVia(fecConfig.fwdEqvClass(), via);
 }
 
 bool FecConfigSm::peerBinds(const RouterId& router, const Fec& fec) const {

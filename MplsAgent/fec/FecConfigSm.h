@@ -58,6 +58,7 @@ class FecConfigSm final : public Kiv::StateMachine {
   void handleMetricPref(const Fec& fec);
 
   void handleViaAllIntfForVia(const Fec& fec, const Mpls::FibVia& via);
+  Mpls::RouterId routerBehind(const Mpls::FibVia& via) const;
   void handleViaAdd(FecConfig& fecConfig, const Mpls::FibVia& via);
   void handleViaDel(FecConfig& fecConfig, const Mpls::FibVia& via);
   void handleMplsIntf(Zonet::IntfId intf);
@@ -65,6 +66,7 @@ class FecConfigSm final : public Kiv::StateMachine {
   void remapVias(const Zonet::IpGenAddr& address, const Fec& fec);
 
   void handlePeerMplsLabel(const Mpls::RouterId& router, const Fec& fec);
+  void catchUpWithRouters(FecConfig& fecConfig);
   bool peerBinds(const Mpls::RouterId& router, const Fec& fec) const;
   bool updateMappedLsr(const Mpls::RouterId& router, FecConfig& fecConfig);
   void handlePeerTable(FecConfig& fecConfig);

@@ -304,6 +304,20 @@ TEST_F(FecConfigSmTurns, OneWaitingWalkServesAllChangesOfInterfacesAndOfANeighbo
   EXPECT_EQ(fecConfig()->viaRouterIdMapping(kVia), kTwo);
 }
 
+TEST_F(FecConfigSmTurns, TheLabelsOfANeighbourDoNotOvertakeTheNewsThatItHasGone) {
+  const Fec other("10.0.0.2/32");
+  for (const Fec& fec : {kFec, other}) peers->bindingTableIs(kOne)->bindingIs(fec)->mplsLsIs({200});
+  peers->bindingTableIs(kTwo)->bindingIs(other)->mplsLsIs({201});
+
+  routers->intfIpToIdDel(kVia.nextHop);
+  peers->bindingTable(kOne)->bindingDel(kFec);
+  EXPECT_TRUE(fecConfig()->downstreamLsr().empty());
+
+  routers->intfIpToIdIs(kVia.nextHop, kTwo);
+  peers->bindingTable(kOne)->bindingDel(other);
+  EXPECT_TRUE(fecConfig(other)->downstreamLsrMappingAvail());
+}
+
 TEST_F(FecConfigSmTurns, AProtectedFecKeepsARouterThatIsNoLongerKnown) {
   fecConfig()->repairTunnelIs(
       Lumo::make<TiLfa::DedupTunnel>(Tunnel::TunnelTable::TiLfaTunnelTableEntry(), Tunnel::TunnelTable::TunnelId{1}));

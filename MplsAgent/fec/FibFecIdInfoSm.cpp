@@ -20,9 +20,12 @@ void FibFecIdInfoSm::doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const
 
 void FibFecIdInfoSm::handleFwdingStatusChange(FecId fecId) {
   const auto info = fecIdInfoTable_->fecIdInfo(fecId);
-  if (!info) {
+  if (!info || !info->routes()) {
     TRACE_AT(Trace::kHandlerLevel, "no fecIdInfo for fecId: {}", fecId);
-  } else if (const auto* adjacency = fib_.adjacencies.find(fecId)) {
+    return;
+  }
+  const Fec any = *info->route().begin();  // the FECs of such a source are of one family
+  if (const auto* adjacency = fib_.adjacencies.findForRoute(any.prefix().af(), fecId)) {
     if (auto vias = primaryFibVias(*adjacency)) info->viaAllIntfIs(std::move(*vias));
     info->viaAllIntfChangeNumInc(1);
   } else {

@@ -126,8 +126,10 @@ static void updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec&
   TRACE_HANDLER("route: {}, fecVia: {}", fecConfig.fwdEqvClass(), adjacency.fecId);
   const auto vias = primaryFibVias(adjacency);
   if (!vias) return;
-  // The via of a protected FEC keeps a router that has gone, until now.
-  if (fecConfig.repairTunnel()) fecConfig.viaAllIntfDelAll();
+  if (fecConfig.keepsLostRouter()) {  // a via that comes anew has its router looked up anew
+    fecConfig.keepsLostRouterIs(false);
+    fecConfig.viaAllIntfDelAll();
+  }
   for (const Mpls::FibVia& via : *vias) fecConfig.viaAllIntfIs(via);
   for (const Mpls::FibVia& via : fecConfig.viaAllIntf())
     if (!vias->contains(via)) fecConfig.viaAllIntfDel(via);

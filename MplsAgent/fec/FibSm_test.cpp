@@ -124,6 +124,13 @@ TEST_P(FibSmTest, EachFamilyAndAlgorithmHasItsRoute) {
   EXPECT_FALSE(perAdjacency->fecConfig(kFlex)->popAndLookupRoute());
 }
 
+TEST_P(FibSmTest, ARouteOfIpv4FindsNoAdjacencyInTheTableOfIpv6) {
+  start();
+  adjacencyIs({kOfIpv6, {via(6)}});
+  routeIs({kFec.prefix(), kOfIpv6});
+  EXPECT_EQ(vias(kFec).size(), GetParam() ? 1u : 0u);
+}
+
 TEST_P(FibSmTest, SomeSourcesServeNoIpv6) {
   adjacencyIs({kA, {via(1)}});
   for (const auto& fec : {kFec, kFec6}) routeIs({fec.prefix(), kA});

@@ -138,11 +138,13 @@ bool LfibGenSm::isDownstreamLsr(const FecConfig& fecConfig, const Mpls::RouterId
 void LfibGenSm::handleFlexAlgoColor(FlexAlgo::AlgoId algo) {
   const auto [color, colorDefined] = tunnels_->flexAlgoColorForAlgo(algo);
   TRACE_DECISION("colorDefined: {} color: {}", colorDefined, color);
-  walks_.add(
+  if (walks_.empty()) recolored_.reset();
+  recolored_.set(algo);
+  walks_.addOnce(
       fecConfigMap_->fecConfig(),
-      [this, algo](const FecConfig& fecConfig) {
+      [this](const FecConfig& fecConfig) {
         const Fec& fec = fecConfig.fwdEqvClass();
-        if (fec.fecType() == Mpls::prefixAlgoFec() && fec.algoId() == algo) scheduleRouteReview(fec);
+        if (fec.fecType() == Mpls::prefixAlgoFec() && recolored_[fec.algoId()]) scheduleRouteReview(fec);
       },
       [this] { maybeUpdateBacklogEmpty(); });
 }

@@ -9,8 +9,12 @@ TRACE_MODULE("MplsLfibWriter");
 
 void SrLfibWriter::lfibRouteIs(const Mpls::ConsolidatedLfibRoute& route) {
   TRACE_AT(0, "lfibRouteIs routeKey: {} source: {} fec: {}", route.routeKey, route.source, route.fec);
-  if (route.extFecVias()) LUMO_ASSERT(route.extFecVias() == 1);
+  if (!route.extFecVias()) return ExtFecLfibWriter::lfibRouteIs(route);
+  LUMO_ASSERT(route.extFecVias() == 1);
+  const Mpls::LfibRoute before = lfib()->lfibRoute(route.routeKey);
   ExtFecLfibWriter::lfibRouteIs(route);
+  if (const Mpls::LfibRoute now = lfib()->lfibRoute(route.routeKey); now != before)
+    TRACE_AT(0, " added viaSetKey {} fecId: {}", now.viaSetKey, route.extFecVia.begin()->fecId);
 }
 
 void SrLfibWriter::lfibRouteDel(const Mpls::RouteKey& key) {

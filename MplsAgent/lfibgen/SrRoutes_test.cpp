@@ -154,6 +154,15 @@ TEST_P(SrRoutes, TunnelsHaveTheColourOfTheirAlgorithm) {
   flexAlgos->definition(129)->colorIs(9);
   flexAlgos->definitionDel(128);
   EXPECT_EQ(colors(), (Colors{{128, {0, false}}, {129, {9, false}}}));
+
+  // One walk serves for all changes until it begins.
+  flexAlgos->definitionIs(128)->colorIs(5);
+  for (uint32_t color = 1; color <= 100; ++color) flexAlgos->definition(129)->colorIs(color);
+  scheduler->sliceIs(1);
+  int turns = 0;
+  while (scheduler->runNext()) ++turns;
+  EXPECT_LT(turns, 20);
+  EXPECT_EQ(colors(), (Colors{{128, {5, false}}, {129, {100, false}}}));
 }
 
 // The repair path leaves over via 4, and ends at router 6, which takes 601.
@@ -241,6 +250,14 @@ TEST_P(ProtectedRoutes, WithViasOfTheirOwnOutlastTheirNeighbourUntilTheFibChange
   const std::string before = protectedRoute();
   config->intfIpToId()->fibViaToIdDel(via(1));
   EXPECT_EQ(protectedRoute(10), before);
+  sr->srRouteIs({kFec.prefix(), {7}, {20}});
+  EXPECT_EQ(route(6), "");
+}
+
+TEST_P(ProtectedRoutes, ForgetTheirNeighbourAlsoWhenTheirTunnelHasGoneFirst) {
+  config->intfIpToId()->fibViaToIdDel(via(1));
+  peers().bindingTableDel(router(6));
+  scheduler->runFor(0.2);
   sr->srRouteIs({kFec.prefix(), {7}, {20}});
   EXPECT_EQ(route(6), "");
 }

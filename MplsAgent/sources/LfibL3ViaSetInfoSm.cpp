@@ -18,7 +18,7 @@ namespace {
 FecConfig::Vias usableVias(const Mpls::L3ViaSetInfoEntry& viaSet) {
   FecConfig::Vias usable;
   for (const FibVia& via : viaSet.via) {
-    if (Zonet::InternalIntfId::isInternalIntfId(via.intf) || Zonet::MgmtIntfId::isMgmtIntfId(via.intf))
+    if (Interface::isManagementOrInternalInterface(via.intf))
       TRACE_DECISION("Skip unusable intfId {}, {}", via.nextHop, via.intf);
     else
       usable.push_back(via);

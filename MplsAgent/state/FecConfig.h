@@ -103,11 +103,14 @@ class FecConfig final : public Kiv::Entity {
   // The route of a FEC with such a tunnel has changed, and the vias have yet to follow. The generator leaves it alone.
   bool deferProtectedFecProcessing() const { return repair().deferred; }
   void deferProtectedFecProcessingIs(bool defer) { repairIs(&Repair::deferred, defer); }
+  // Thanks to such a tunnel, a via has kept a router that is no longer known. It does until the route is next read.
+  bool keepsLostRouter() const { return repair().keepsLostRouter; }
+  void keepsLostRouterIs(bool keeps) { repairIs(&Repair::keepsLostRouter, keeps); }
 
  private:
   struct Repair {
     Cspf::Lfa::PqIdx pathIdx = Cspf::Lfa::kNoPqIdx;
-    bool deferred = false;
+    bool deferred = false, keepsLostRouter = false;
     double pathLastUpdated = 0;
     RepairTunnel tunnel;
   };
