@@ -3,6 +3,8 @@
 #include "bench/LdpRouter.h"
 #include "testbed/Hardware.h"
 #include "testbed/LfibProducer.h"
+#include "testbed/Published.h"
+#include "testbed/Refill.h"
 #include "testbed/Vrfs.h"
 
 namespace {
@@ -172,6 +174,42 @@ void restart(benchmark::State&, LdpRouter& router) {
   router.wait(120);
 }
 
+// Counts the routes that leave the hardware.
+struct Removals final : Kiv::StateMachine {
+  explicit Removals(const Kiv::Ptr<Mpls::LfibStatus>& lfib) {
+    watch<Mpls::LfibStatus::lfibRouteAttr>(lfib, [this, lfib](const auto& key) { count += !lfib->lfibRouteHas(key); });
+  }
+  void handleInitialized() override {}
+  uint32_t count = 0;
+};
+
+// The same in stages. LDP's table is complete from the start, or is empty for 70 s and then filled again, which adds
+// LDP's own time.
+template <bool ldpIsLate>
+void switchover(benchmark::State& state, LdpRouter& router) {
+  const auto removals = Kiv::machine<Removals>(router.transit);
+  const Testbed::Refill refill(*router.ldp.bindings);
+  router.host.switchover();  // the machines start with the first turn
+  refill.begin();
+  if (ldpIsLate) {
+    router.ldp.bindings->localLbtLabelDelAll();
+    router.ldp.bindings->peerLbtLabelDelAll();
+  } else {
+    refill.complete();
+  }
+  router.settle();
+  if (ldpIsLate) {
+    router.wait(70);
+    if (Testbed::stages(router).size() != 1) state.SkipWithError("a stage is complete too early");
+    router.fill(fecsOf(state));
+    router.once([&] { refill.complete(); });
+  }
+  router.wait(120);
+  state.counters["live routes removed"] = removals->count;
+  if (removals->count) state.SkipWithError("live routes were removed");
+  if (Testbed::stages(router).size() != 3) state.SkipWithError("a stage is not complete");
+}
+
 void sizes(benchmark::internal::Benchmark* cases) {
   cases->Arg(bench::size(100'000))->Arg(bench::size(1'000'000))->Unit(benchmark::kMillisecond);
 }
@@ -190,3 +228,5 @@ BENCHMARK_CAPTURE(withAllFecs, , fecsGoAndCome)->Name("FECs go and come")->Apply
 BENCHMARK_CAPTURE(withAllFecs, , ldpOffAndOn)->Name("LDP off and on")->Apply(once);
 BENCHMARK_CAPTURE(withAllFecs, , mplsOffAndOn)->Name("MPLS off and on")->Apply(once);
 BENCHMARK_CAPTURE(withAllFecs, , restart)->Name("restart")->Apply(once);
+BENCHMARK_CAPTURE(withAllFecs, , switchover<false>)->Name("switchover")->Apply(once);
+BENCHMARK_CAPTURE(withAllFecs, , switchover<true>)->Name("switchover, LDP is late")->Apply(once);

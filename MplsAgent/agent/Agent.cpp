@@ -16,8 +16,6 @@ namespace {
 
 TRACE_MODULE("Mpls");
 
-constexpr char kSwitchover[] = "switchover";
-
 // Answers operators and support tools.
 class MplsTechSupportExtCommandCallback final : public ::Agent::AgentCommandCallback {
  public:
@@ -28,10 +26,8 @@ class MplsTechSupportExtCommandCallback final : public ::Agent::AgentCommandCall
     std::ostringstream answer;
     if (command != "DUMP_GR_STATE")
       answer << "Unknown command: " << command;
-    else if (const auto& root = agent_->mplsAgentRoot())
-      answer << *root->grState();
     else
-      answer << "MplsAgentRoot is not initialized\n";
+      agent_->dumpState(answer, 0);
     dprintf(static_cast<int>(fd), "%s", answer.str().c_str());
   }
 
@@ -66,7 +62,7 @@ void Agent::doMountsComplete() {
   TRACE_DECISION("Agent startup;  SSO graceful restart {}", ssoGracefulRestart_);
   if (switchover) {
     ssoStagesHelper_ = Lumo::make<AgentBase::StagesHelper>(kSwitchover, ctx_->stageAgentStatus, this);
-    for (const char* stage : {"RibInitialized", "TunnelTablesReady", "SystemLfibReady"})
+    for (const char* stage : {kRibInitialized, kTunnelTablesReady, kSystemLfibReady})
       ssoStagesHelper_->waitForStage(stage);
   } else {
     startAllSms();
@@ -76,7 +72,7 @@ void Agent::doMountsComplete() {
 
 void Agent::doStage(const std::string& stageClass, const std::string& stage) {
   TRACE_HANDLER("stageClass: {}, stage: {}", stageClass, stage);
-  const bool first = stage == "RibInitialized";
+  const bool first = stage == kRibInitialized;
   if (stageClass != kSwitchover || !ssoStagesHelper_ || !(first || mplsAgentRoot_)) {
     TRACE_DECISION("Not in switchover stage progression!");
     return;
@@ -85,12 +81,19 @@ void Agent::doStage(const std::string& stageClass, const std::string& stage) {
   if (first) startAllSms();
   if (complete) {  // in an earlier life
     TRACE_DECISION("Stage {} already completed. ( Ignored ) ", stage);
+    ignoredStageIs(stage);
   } else if (first) {
     TRACE_DECISION("Stage 'RibInitialized' completed.");
     ssoStagesHelper_->doStageComplete(stage);
-  } else {
-    mplsAgentRoot_->doStage(stage);
   }
+  if (!first) mplsAgentRoot_->doStage(stage);  // complete or not, this life has its own routes to wait for
+}
+
+void Agent::dumpState(std::ostream& out, unsigned indentCount) const {
+  if (mplsAgentRoot_)
+    mplsAgentRoot_->dumpState(out, indentCount);
+  else
+    out << std::string(indentCount, ' ') << "MplsAgentRoot is not initialized\n";
 }
 
 // Next time, too, it wants to start in stages if there is a switchover.

@@ -16,10 +16,16 @@ class Agent : public AgentBase::CAgent {
   void doMountsComplete() override;
   void doStage(const std::string& stageClass, const std::string& stage) override;
 
+  // The state of the graceful restart, behind so many blanks.
+  void dumpState(std::ostream& out, unsigned indentCount) const;
+
   // From doInit() on.
   const Kiv::Ptr<const RootContext>& ctx() const { return ctx_; }
   // Null before the machines run.
   const Kiv::Ptr<MplsAgentRoot>& mplsAgentRoot() const { return mplsAgentRoot_; }
+
+  // The stages that an earlier life had completed.
+  KIV_SET(std::string, ignoredStage)
 
  private:
   void startAllSms();

@@ -101,13 +101,19 @@ TEST_F(AgentTest, WithdrawsWhatItPublishedBeforeACrashForASourceThatIsOffNow) {
   start();
   const auto requests = ctx().ldpNexthopConfig;
   tunnels->entryIs({.tunnelId = {1}});
+  requests->vrfIs(L3::VrfName("red"));
   EXPECT_TRUE(requests->vrfHas(defaultVrf));
   host.crash("Mpls");
   EXPECT_TRUE(requests->vrfHas(defaultVrf));
   ldp.status->grStatusDel(defaultVrf);
   start();
+  runFor(59);  // LDP may still come
+  EXPECT_EQ(tunnels->entrys(), 1u);
+  EXPECT_TRUE(requests->vrfHas(defaultVrf));
+  runFor(1);
   EXPECT_EQ(tunnels->entrys(), 0u);
   EXPECT_FALSE(requests->vrfHas(defaultVrf));
+  EXPECT_TRUE(requests->vrfHas(L3::VrfName("red")));
 }
 
 TEST_F(AgentTest, ASourceNeverGivesTwoViasOneNumber) {
@@ -212,6 +218,9 @@ TEST_F(AgentTest, AnswersAnOperatorsCommand) {
   start();
   EXPECT_THAT(dump(), StartsWith("MplsGrState\n  ssoGracefulRestart=no\n"));
   EXPECT_THAT(dump(), HasSubstr("  libProducerGrColl #1\n    source=ldp\n      tunnelProducer=yes\n"));
+  std::ostringstream indented;
+  TestAgent::running->dumpState(indented, 3);
+  EXPECT_THAT(indented.str(), StartsWith("   MplsGrState\n     ssoGracefulRestart=no\n"));
   EXPECT_EQ(host.command("Mpls", "MplsCli", "dump_gr_state"), "Unknown command: dump_gr_state");
 }
 
@@ -238,6 +247,8 @@ TEST_F(AgentTest, AfterASwitchoverItStartsInStages) {
     host.scheduler()->runUntilIdle();
     EXPECT_TRUE(complete("TunnelTablesReady"));
     EXPECT_TRUE(complete("SystemLfibReady"));
+    EXPECT_TRUE(TestAgent::running->ignoredStageHas("RibInitialized"));
+    EXPECT_EQ(TestAgent::running->ignoredStages(), 1u);
 
     restart();
     EXPECT_THAT(dump(), HasSubstr("ssoGracefulRestart=no"));

@@ -27,7 +27,7 @@ void LabelProtocols::lfibGenSmSetup(const ProtocolStatus& status) {
   if (Import* ldp = update(LabelProtocol::ldp, status)) {
     TRACE_DECISION("Set up LDP LIB SM");
     ldp->machines.run<LdpMplsLibSmManager>(ctx_->ldpStatusColl, ldp->tables.bindings,
-                                           ctx_->ldpCommonLibLabelBindingTable, ctx_->scheduler);
+                                           ctx_->ldpCommonLibLabelBindingTable, ctx_->ldpImportBacklog->scheduler());
   }
   if (!status.isOn(LabelProtocol::bgpLs)) TRACE_DECISION("Tear down BGP Link State LIB SM");
   if (Import* bgpLs = update(LabelProtocol::bgpLs, status)) {

@@ -77,8 +77,8 @@ void LabelSources::switchOn(Source source) {
   if (lfibGenTraits(source).restart == Restart::lfib) grState_->lfibProducerGrCollIs(source);
 }
 
-// What the agent published for the source goes as well, even when an earlier run did it, which crashed. The machines
-// must not wait for those who still look at the bundle: they would withdraw what their successors have published.
+// The machines withdraw what they have published. They must not wait for those who still look at the bundle: they would
+// withdraw what their successors have published.
 void LabelSources::switchOff(Source source) {
   if (const auto instance = ctx_->status->lfibCollDel(source)) {
     ctx_->status->lfibMemtabInput()->lfibDel(source);
@@ -88,12 +88,6 @@ void LabelSources::switchOff(Source source) {
   }
   ctx_->mplsApiStatus->extraForwardingInfoDel(source);
   grState_->libProducerGrCollDel(source);
-  const LfibGenTraits& traits = lfibGenTraits(source);
-  if (traits.tunnels == LfibGenTraits::Tunnels::ldp) ctx_->ldpTunnelTable->entryDelAll();
-  if (traits.nextHops == LfibGenTraits::NextHops::resolvers) {
-    ctx_->ldpNexthopConfig->vrfDelAll();
-    ctx_->ldpLdpOverRsvpNexthopConfig->vrfDelAll();
-  }
 }
 
 void LabelSources::updateBundle(const LfibGenTraits& traits, const ProtocolStatus& protocols) {

@@ -5,6 +5,7 @@
 #include "MplsAgent/fec/FecConfigSm.h"
 #include "MplsAgent/fec/FecForwardingInfoSm.h"
 #include "MplsAgent/fec/FibFecIdInfoSm.h"
+#include "MplsAgent/gr/ProducerBacklogSm.h"
 #include "MplsAgent/lfibgen/BgpLuLfibWriter.h"
 #include "MplsAgent/lfibgen/LfibGenFecIdInfoSm.h"
 #include "MplsAgent/lfibgen/SrLfibWriter.h"
@@ -30,6 +31,7 @@ struct BundleSetup {
   void runFib(FibReader fib) const;
   void runEntropyLabel() const;
   void runGenerator() const;
+  void runBacklogFlags() const;
   Ptr<Mpls::LfibWriter> makeWriter() const;
 
   LfibGenSource& bundle;
@@ -42,6 +44,9 @@ struct BundleSetup {
   const Ptr<FecConfigMap>& fecConfigMap = bundle.fecConfigMap();
   Kiv::Machines& machines = bundle.machines;
   const Ptr<Mpls::ExtraForwardingInfo> forwardingInfo = ctx.mplsApiStatus->extraForwardingInfoIs(bundle.source());
+  // The two links that a graceful restart waits for: the work on FECs and their next hops, and that on their routes.
+  const Ptr<Zok::Backlog> nextHops = Lumo::make<Zok::Backlog>(ctx.scheduler);
+  const Ptr<Zok::Backlog> generation = Lumo::make<Zok::Backlog>(ctx.scheduler);
 };
 
 void BundleSetup::configure() const {
@@ -66,7 +71,7 @@ void BundleSetup::runNextHops() const {
       return runResolvers();
     case NextHops::viaSets:
       machines.run<LfibL3ViaSetInfoSm>(inputs.peer.prefixViaSetIndexInfo, inputs.peer.l3ViaSetInfo, fecConfigMap,
-                                       ctx.scheduler);
+                                       nextHops->scheduler());
       return;
     case NextHops::fibRoutes:
       return runFib<FibSm>({.routeStatus = ctx.routeStatus});
@@ -83,7 +88,7 @@ template <class Machine>
 void BundleSetup::runFib(FibReader fib) const {
   fib.adjacencies = ctx.adjacencies;
   config->forwardingGenStatusIs(ctx.forwardingGenStatus);
-  machines.run<Machine>(ctx.scheduler, fecConfigMap, grState, std::move(fib), bundle.fecIdInfoTable());
+  machines.run<Machine>(nextHops->scheduler(), fecConfigMap, std::move(fib), bundle.fecIdInfoTable());
 }
 
 void BundleSetup::runResolvers() const {
@@ -93,27 +98,37 @@ void BundleSetup::runResolvers() const {
                             overheard};
   const NexthopResolver ldpOverRsvp{requests(ctx.ldpLdpOverRsvpNexthopConfig), ctx.ldpLdpOverRsvpNexthopStatus,
                                     ctx.ldpOverRsvpNexthopResolverForwardingStatus, overheard};
-  machines.run<LdpLfibNexthopSmManager>(fecConfigMap, grState, ldp, ldpOverRsvp, ctx.scheduler);
+  machines.run<LdpLfibNexthopSmManager>(fecConfigMap, ldp, ldpOverRsvp, nextHops->scheduler(), ctx.scheduler,
+                                        ctx.sweepGate);
 }
 
 void BundleSetup::runEntropyLabel() const {
-  machines.run<FecForwardingInfoSm>(fecConfigMap, forwardingInfo, ctx.scheduler);
+  machines.run<FecForwardingInfoSm>(fecConfigMap, forwardingInfo, generation->scheduler());
   machines.run<EntropyLabelSm>(fecConfigMap, config->peerLabelBindingTable(), forwardingInfo);
   machines.run<LdpLfibGenConfigSm>(ctx.ldpStatusColl, config);
 }
 
 void BundleSetup::runGenerator() const {
-  const auto tunnels = fecTunnelsFactory(bundle.source(), *config, ctx.ldpTunnelTable, ctx.scheduler);
+  const auto tunnels = fecTunnelsFactory(bundle.source(), *config, ctx.ldpTunnelTable, ctx.scheduler, ctx.sweepGate);
   if (traits.nextHops == NextHops::srAdjacencies) {
     machines.run<FecConfigCreationSm>(config->localLabelBindingTable(), fecConfigMap, bundle.fecIdInfoTable(),
-                                      ctx.mplsRoutingInfo, ctx.scheduler);
+                                      ctx.mplsRoutingInfo, nextHops->scheduler());
     machines.run<LfibGenFecIdInfoSm>(bundle.fecIdInfoTable(), config, fecConfigMap, forwardingInfo, ctx.routingHwStatus,
-                                     ctx.scheduler, makeWriter(), tunnels, grState);
+                                     generation->scheduler(), makeWriter(), tunnels, grState);
   } else {
-    machines.run<FecConfigSm>(config, fecConfigMap, ctx.mplsRoutingInfo, ctx.scheduler);
-    machines.run<LfibGenSm>(config, fecConfigMap, forwardingInfo, ctx.routingHwStatus, ctx.scheduler, makeWriter(),
-                            tunnels, grState);
+    machines.run<FecConfigSm>(config, fecConfigMap, ctx.mplsRoutingInfo, nextHops->scheduler());
+    machines.run<LfibGenSm>(config, fecConfigMap, forwardingInfo, ctx.routingHwStatus, generation->scheduler(),
+                            makeWriter(), tunnels, grState);
   }
+}
+
+void BundleSetup::runBacklogFlags() const {
+  ProducerBacklogSm::Inputs links{nextHops, generation};
+  if (traits.nextHops == NextHops::resolvers) {
+    links.answers = ctx.ldpNexthopStatus;
+    links.ways = ctx.nexthopResolverForwardingStatus;
+  }
+  machines.run<ProducerBacklogSm>(std::move(links), grState);
 }
 
 Ptr<Mpls::LfibWriter> BundleSetup::makeWriter() const {
@@ -134,6 +149,7 @@ void lfibGenSourceSetupAlt(LfibGenSource& bundle, const RootContext& ctx, const 
   setup.runNextHops();
   if (setup.traits.entropyLabel) setup.runEntropyLabel();
   setup.runGenerator();
+  if (grState) setup.runBacklogFlags();
 }
 
 }  // namespace MplsAgent

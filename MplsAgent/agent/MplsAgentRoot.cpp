@@ -7,9 +7,11 @@
 #include "MplsAgent/agent/SrOptimizationSm.h"
 #include "MplsAgent/decap/DecapSmManager.h"
 #include "MplsAgent/fec/DownstreamMappingAvailSm.h"
+#include "MplsAgent/gr/GracefulRestartSm.h"
 #include "MplsAgent/merge/LfibDebugSyncSm.h"
 #include "MplsAgent/merge/LfibHwStatusMergeSmManager.h"
 #include "MplsAgent/merge/LfibMemtabMergeSm.h"
+#include "MplsAgent/sources/LdpLeftoversSm.h"
 #include "MplsAgent/split/LfibSplitSmManager.h"
 #include "MplsAgent/sr/SrRootSm.h"
 #include "MplsAgent/staticconfig/LfibMulticastStaticConfigSmManager.h"
@@ -25,13 +27,19 @@ namespace MplsAgent {
 
 TRACE_MODULE("Mpls");
 
+// So long at most a graceful restart holds back the sweeps, and with them every withdrawal of a route.
+static constexpr Kiv::Seconds kSweepLimit = 300;
+
 MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracefulRestart,
                              Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper)
     : ctx_(std::move(context)),
       ssoStagesHelper_(std::move(ssoStagesHelper)),
       runnabilityTask_(this, ctx_->scheduler, "runnabilityTask", [this] { updateRunnability(); }),
+      ssoGrDoneTimer_(this, ctx_->scheduler, "ssoGrDoneTimer", [this] { removeGrSm(); }),
+      sweepLimitTimer_(this, ctx_->scheduler, "sweepLimitTimer", [this] { ctx_->sweepGate->open(); }),
       labelSources_(ctx_, grState_) {
   grState_->ssoGracefulRestartIs(ssoGracefulRestart);
+  watch<MplsGrState::ssoGrDoneAttr>(grState_, [this] { handleSsoGrDone(); });
   watch<Mpls::Config::mplsRoutingAttr>(ctx_->mplsConfig, [this] {
     computeProtocolStatus();
     handleMplsRouting();
@@ -43,10 +51,13 @@ MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracef
   watch<SrTePolicy::Status::enabledAttr>(ctx_->srTeStatus, [this] { computeProtocolStatus(); });
 }
 
+MplsAgentRoot::~MplsAgentRoot() = default;
+
 // Sets up the agent's machines. On the way of the label routes a machine comes after those that read its output, so
 // they hear of every entry: the split of the merged LFIB, the merge, the label sources. The others follow.
 void MplsAgentRoot::handleInitialized() {
   TRACE_HANDLER();
+  if (grState_->ssoGracefulRestart()) gracefulRestartSetup();
   machines_.run<Mpls::LabelRangeResolver>(ctx_->mplsConfig, ctx_->mplsStatus);
   machines_.run<Mpls::LabelManagerSm>(ctx_->scheduler, ctx_->corestore.store(), ctx_->labelRequestDir, ctx_->mplsConfig,
                                       ctx_->labelManagerStatus);
@@ -54,16 +65,21 @@ void MplsAgentRoot::handleInitialized() {
                                 ctx_->scheduler);
   machines_.run<LfibSplitSmManager>(
       LfibSplitSmManager::Inputs{mergedMemtabLfib_, ctx_->mplsConfig, ctx_->transitLfibHwStatus,
-                                 ctx_->decapLfibHwStatus, ctx_->backlog},
-      ctx_->status, ctx_->scheduler);
+                                 ctx_->decapLfibHwStatus, ctx_->backlog, ctx_->sweepGate, grState_},
+      ctx_->status, ctx_->outputBacklog->scheduler());
   machines_.run<LfibMemtabMergeSm>(ctx_->status->lfibMemtabInput(), mergedMemtabLfib_, ctx_->mplsConfig,
-                                   ctx_->scheduler);
+                                   ctx_->outputBacklog->scheduler());
 
   ctx_->agentRuntimeStatus->agentEnabledIs(true);
   handleMplsRouting();
   handleNexthopResolutionAllowDefaultRoute();
   srContextSetup();
   computeProtocolStatus();
+  machines_.run<LdpLeftoversSm>(LdpLeftoversSm::Inputs{ctx_->mplsConfig,
+                                                       lfibGenSourceColl(),
+                                                       ctx_->ldpTunnelTable,
+                                                       {ctx_->ldpNexthopConfig, ctx_->ldpLdpOverRsvpNexthopConfig}},
+                                ctx_->scheduler, ctx_->sweepGate);
   machines_.run<SrOptimizationSm>(ctx_->mplsConfig, ctx_->bgpLuLfib, lfibGenSourceColl());
 
   lfibHwStatusMergeSetup();
@@ -76,12 +92,44 @@ void MplsAgentRoot::handleInitialized() {
   machines_.run<RoutingConfigReactor>(ctx_->routingConfig, ctx_->routing6Config, lfibIpLookupStatus_);
 }
 
+// Before any machine that sweeps.
+void MplsAgentRoot::gracefulRestartSetup() {
+  ctx_->sweepGate->close();
+  sweepLimitTimer_.scheduleTaskDelay(kSweepLimit);
+  grSm_ = Kiv::machine<GracefulRestartSm>(
+      GracefulRestartSm::Inputs{.grState = grState_,
+                                .stagesHelper = ssoStagesHelper_,
+                                .lfibMemtabInput = ctx_->status->lfibMemtabInput(),
+                                .ldpCommonLibLabelBindingTable = ctx_->ldpCommonLibLabelBindingTable,
+                                .srContext = srContext_,
+                                .routeStatus = ctx_->routeStatus,
+                                .adjacencies = ctx_->adjacencies,
+                                .ldpImportBacklog = ctx_->ldpImportBacklog,
+                                .outputBacklog = ctx_->outputBacklog,
+                                .scheduler = ctx_->scheduler});
+}
+
+// The machines of the restart are still at work inside this notice.
+void MplsAgentRoot::handleSsoGrDone() {
+  TRACE_HANDLER();
+  sweepLimitTimer_.stopTimerTask();
+  ctx_->sweepGate->open();
+  ssoGrDoneTimer_.scheduleTask();
+}
+
+void MplsAgentRoot::removeGrSm() {
+  TRACE_HANDLER();
+  LUMO_ASSERT(grState()->ssoGrDone());
+  grSm_ = nullptr;
+}
+
 // The reactor also ends first, so the end of the IGPs' machines no longer reaches the root.
 void MplsAgentRoot::srContextSetup() {
   srContext_->lfibNumbersIs(ctx_->lfibNumbers);
   machines_.run<SrIgpReactor>(srContext_, ctx_->status->lfibMemtabInput(), [this] { computeProtocolStatus(); });
   machines_.run<SrRootSm>(ctx_->srCorestoreDir, SrInputs{.memtab = ctx_->memtab,
                                                          .scheduler = ctx_->scheduler,
+                                                         .sweepGate = ctx_->sweepGate,
                                                          .srContext = srContext_,
                                                          .mplsConfig = ctx_->mplsConfig,
                                                          .protocolAgentModelStatus = ctx_->protocolAgentModelStatus,
@@ -117,7 +165,8 @@ void MplsAgentRoot::decapSetup() {
                                                         .lfibIpLookupStatus = lfibIpLookupStatus_,
                                                         .ioctlDrvInterface = ctx_->ioctlDrvInterface,
                                                         .corestore = ctx_->corestore,
-                                                        .scheduler = ctx_->scheduler});
+                                                        .scheduler = ctx_->scheduler,
+                                                        .sweepGate = ctx_->sweepGate});
 }
 
 // The merger is through with what is configured before the manager looks: one that sees no route withdraws all that it
@@ -146,6 +195,7 @@ Kiv::Ptr<Mpls::LfibStatus> MplsAgentRoot::lfibOf(Mpls::LFib::Source source) cons
 void MplsAgentRoot::doStage(const std::string& stage) {
   TRACE_HANDLER(stage);
   LUMO_ASSERT(stage == "TunnelTablesReady" || stage == "SystemLfibReady");
+  if (grSm_) return grSm_->doStage(stage);
   TRACE_DECISION("completed");
   ssoStagesHelper_->doStageComplete(stage);
 }

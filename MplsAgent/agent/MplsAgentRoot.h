@@ -8,6 +8,8 @@
 
 namespace MplsAgent {
 
+class GracefulRestartSm;
+
 // The root of the agent's machines. It sets them up, follows the configuration and the protocols by switching label
 // sources on and off, and tells the driver and other agents whether the agent is at work.
 //
@@ -22,17 +24,26 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   // ssoStagesHelper: the stages of the switchover; null at a normal start.
   MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracefulRestart,
                 Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper);
+  ~MplsAgentRoot() override;
 
-  // The switchover has reached a stage that is complete when the label routes are back.
+  // The switchover has reached a stage that is complete when the label routes are back. An earlier life may have
+  // completed it.
   void doStage(const std::string& stage);
+  // The state of the graceful restart, behind so many blanks.
+  void dumpState(std::ostream& out, unsigned indent) const { grState_->dumpState(out, indent); }
 
   const Kiv::Ptr<MplsGrState>& grState() const { return grState_; }
+  // Null unless a graceful restart is under way.
+  const Kiv::Ptr<GracefulRestartSm>& grSm() const { return grSm_; }
   const Kiv::Ptr<SrContext>& srContext() const { return srContext_; }
   const Kiv::Ptr<Mpls::LfibIpLookupStatus>& lfibIpLookupStatus() const { return lfibIpLookupStatus_; }
   const Kiv::Ptr<LfibGenSourceColl>& lfibGenSourceColl() const { return labelSources_.lfibGenSourceColl(); }
 
  private:
   void handleInitialized() override;
+  void gracefulRestartSetup();
+  void handleSsoGrDone();
+  void removeGrSm();
   void srContextSetup();
   void lfibHwStatusMergeSetup();
   void decapSetup();
@@ -54,10 +65,11 @@ class MplsAgentRoot final : public Kiv::StateMachine {
       Lumo::make<Mpls::LfibCorestoreStatus>("staticMvpnDecap");
   const Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_ = Lumo::make<Mpls::LfibIpLookupStatus>();
   const Kiv::Ptr<SrContext> srContext_ = Lumo::make<SrContext>();
-  Zok::TimerTask runnabilityTask_;
+  Zok::TimerTask runnabilityTask_, ssoGrDoneTimer_, sweepLimitTimer_;
   LabelSources labelSources_;
   Kiv::Rerun protocolStatusRun_;
   Kiv::Machines machines_;
+  Kiv::Ptr<GracefulRestartSm> grSm_;
 };
 
 }  // namespace MplsAgent

@@ -40,6 +40,7 @@
 #include "platform/tunnel/TunnelTableMounter.h"
 #include "platform/zok/Backlog.h"
 #include "platform/zok/IoctlDrv.h"
+#include "platform/zok/SweepTimer.h"
 
 namespace MplsAgent {
 
@@ -71,6 +72,11 @@ struct RootContext final : Lumo::Object {
   // All work that waits in this agent, whatever others on the same event loop do.
   const Ptr<Zok::Backlog> backlog;
   const Ptr<Zok::TaskScheduler> scheduler = backlog->scheduler();
+  // Of that work, the import of LDP's bindings, and that of the merge and the split.
+  const Ptr<Zok::Backlog> ldpImportBacklog = Lumo::make<Zok::Backlog>(scheduler);
+  const Ptr<Zok::Backlog> outputBacklog = Lumo::make<Zok::Backlog>(scheduler);
+  // Holds back every sweep of what an earlier run has left.
+  const Ptr<Zok::SweepGate> sweepGate = Lumo::make<Zok::SweepGate>();
   const Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface;
   const Ptr<Status> status = Lumo::make<Status>("mplsAgentStatus");
 

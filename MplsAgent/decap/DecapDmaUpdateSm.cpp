@@ -18,8 +18,8 @@ DecapDmaUpdateSm::DecapDmaUpdateSm(Inputs inputs, Kiv::Ptr<Zok::IoctlDrvInterfac
                                    const AgentBase::Mounts& corestore, const Kiv::Ptr<Zok::TaskScheduler>& scheduler)
     : in_(std::move(inputs)),
       ioctlDrvInterface_(std::move(ioctlDrvInterface)),
-      ioctlHelper_(
-          Kiv::machine<Mpls::LabelTagVlanMapIoctlHelper>("evpn", scheduler, corestore, ioctlDrvInterface_, "bgp")),
+      ioctlHelper_(Kiv::machine<Mpls::LabelTagVlanMapIoctlHelper>("evpn", scheduler, corestore, ioctlDrvInterface_,
+                                                                  "bgp", in_.sweepGate)),
       labelsOf_(this, scheduler, "DecapDmaUpdateSm", vrfDecapEntry_,
                 [this](const L3::VrfName& vrfName, const VrfDecapEntryLabelAf& labelAf) {
                   updateVlanInfo({labelAf.label, vrfName, labelAf.payloadType});

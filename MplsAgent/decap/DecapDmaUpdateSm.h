@@ -32,6 +32,7 @@ class DecapDmaUpdateSm final : public Kiv::StateMachine {
     Kiv::Ptr<const Mpls::LfibL2EvpnStatus> lfibL2EvpnStatus;
     Kiv::Ptr<const Routing::Hardware::RouteStatus> routingHwRouteStatus;
     Kiv::Ptr<const Mpls::Config> mplsConfig;
+    Kiv::Ptr<Zok::SweepGate> sweepGate;
   };
   DecapDmaUpdateSm(Inputs inputs, Kiv::Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface,
                    const AgentBase::Mounts& corestore, const Kiv::Ptr<Zok::TaskScheduler>& scheduler);

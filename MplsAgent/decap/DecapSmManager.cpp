@@ -37,7 +37,8 @@ void DecapSmManager::handleDmaLabelToVlanMappingRequired() {
   TRACE_HANDLER();
   if (decapDmaUpdateSm_ || !ctx_.hwCapability->mplsDmaLabelToVlanMappingRequired()) return;
   decapDmaUpdateSm_ = Kiv::machine<DecapDmaUpdateSm>(
-      DecapDmaUpdateSm::Inputs{ctx_.lfibIpLookupStatus, lfibL2EvpnStatus_, ctx_.routingHwRouteStatus, ctx_.mplsConfig},
+      DecapDmaUpdateSm::Inputs{ctx_.lfibIpLookupStatus, lfibL2EvpnStatus_, ctx_.routingHwRouteStatus, ctx_.mplsConfig,
+                               ctx_.sweepGate},
       ctx_.ioctlDrvInterface, ctx_.corestore, ctx_.scheduler);
 }
 

@@ -44,6 +44,7 @@ class DecapSmManager final : public Kiv::StateMachine {
     Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface;
     AgentBase::Mounts corestore;
     Ptr<Zok::TaskScheduler> scheduler;
+    Ptr<Zok::SweepGate> sweepGate;
   };
   explicit DecapSmManager(Context context);
 

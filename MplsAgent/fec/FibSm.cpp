@@ -15,16 +15,14 @@ TRACE_MODULE("FibSm");
 
 static constexpr Kiv::Seconds kInitialScheduleDelay = 0.1;
 
-FibSm::FibSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<FecConfigMap> fecConfigMap,
-             Ptr<Mpls::LibProducerGrState> libGrState, FibReader fib, Ptr<FecIdInfoTable> fecIdInfoTable)
+FibSm::FibSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<FecConfigMap> fecConfigMap, FibReader fib,
+             Ptr<FecIdInfoTable> fecIdInfoTable)
     : fib_(std::move(fib)),
       fecIdInfoTable_(std::move(fecIdInfoTable)),
       fecConfigMap_(std::move(fecConfigMap)),
-      libGrState_(std::move(libGrState)),
-      backlog_(Lumo::make<Zok::Backlog>(scheduler)),
-      start_(this, backlog_->scheduler(), "RouteSmBase-start"),
+      start_(this, scheduler, "RouteSmBase-start"),
       routeReview_(
-          this, backlog_->scheduler(), "RouteSmBase-routeReviewTask", [this](const Fec& fec) { processRoute(fec); },
+          this, scheduler, "RouteSmBase-routeReviewTask", [this](const Fec& fec) { processRoute(fec); },
           kInitialScheduleDelay) {
   if (fib_.srStatus && fib_.routeStatus) Lumo::fatal("!!srStatus_ != !!routeStatus_");
   if (fib_.srStatus && fib_.route6Status) Lumo::fatal("!!srStatus_ != !!route6Status_");
@@ -41,8 +39,6 @@ FibSm::FibSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<FecConfigMap> fecConf
   });
   for (const auto& table : fib_.adjacencies.tables())
     watch<AdjacencyTable::fecAttr>(table, [this, table](const FecId& fecId) { handleFibAdj(*table, fecId); });
-  if (libGrState_)
-    watch<Zok::Backlog::emptyAttr>(backlog_, [this] { libGrState_->fibSmBacklogEmptyIs(backlog_->empty()); });
 }
 
 void FibSm::handleInitialized() {

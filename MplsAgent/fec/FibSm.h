@@ -1,8 +1,6 @@
 #pragma once
 #include "MplsAgent/fec/FibReader.h"
 #include "MplsAgent/state/FecConfigMap.h"
-#include "platform/mpls/status/LibProducerGrState.h"
-#include "platform/zok/Backlog.h"
 #include "platform/zok/ReviewQueue.h"
 #include "platform/zok/WalkQueue.h"
 
@@ -27,9 +25,8 @@ using Lumo::Ptr;
 // Leaves FecConfigs and records as they are when it ends.
 class FibSm : public Kiv::StateMachine {
  public:
-  // Without libGrState, nobody asks how far it is.
-  FibSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<FecConfigMap> fecConfigMap,
-        Ptr<Mpls::LibProducerGrState> libGrState, FibReader fib, Ptr<FecIdInfoTable> fecIdInfoTable);
+  FibSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<FecConfigMap> fecConfigMap, FibReader fib,
+        Ptr<FecIdInfoTable> fecIdInfoTable);
 
  protected:
   using Fec = Mpls::FwdEqvClass;
@@ -53,8 +50,6 @@ class FibSm : public Kiv::StateMachine {
   void handleFec(FecConfig& fecConfig);
 
   const Ptr<FecConfigMap> fecConfigMap_;
-  const Ptr<Mpls::LibProducerGrState> libGrState_;
-  const Ptr<Zok::Backlog> backlog_;
   Zok::WalkQueue start_;
   Zok::ReviewQueue<Fec> routeReview_;
 };

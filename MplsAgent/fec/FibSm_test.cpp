@@ -3,6 +3,7 @@
 
 #include "MplsAgent/fec/FibFecIdInfoSm.h"
 #include "platform/kiv/value/Text.h"
+#include "platform/zok/Backlog.h"
 
 namespace MplsAgent {
 namespace {
@@ -29,8 +30,8 @@ class FibSmTest : public testing::TestWithParam<bool> {
       map->sourceIs(source);
       for (const auto& fec : {kFec, kFec6, kFlex}) map->fecConfigIs(fec);
     }
-    machines = {Kiv::machine<FibSm>(scheduler, perFec, grState, fib, index),
-                Kiv::machine<FibFecIdInfoSm>(scheduler, perAdjacency, nullptr, fib, records)};
+    machines = {Kiv::machine<FibSm>(backlog->scheduler(), perFec, fib, index),
+                Kiv::machine<FibFecIdInfoSm>(scheduler, perAdjacency, fib, records)};
     settle();
   }
   void settle() { scheduler->runFor(0.11); }
@@ -69,7 +70,7 @@ class FibSmTest : public testing::TestWithParam<bool> {
   FibReader fib{.srStatus = sr};
   const Ptr<FecConfigMap> perFec = Lumo::make<FecConfigMap>(), perAdjacency = Lumo::make<FecConfigMap>();
   const Ptr<FecIdInfoTable> index = Lumo::make<FecIdInfoTable>(), records = Lumo::make<FecIdInfoTable>();
-  const Ptr<Mpls::LibProducerGrState> grState = Lumo::make<Mpls::LibProducerGrState>(Source::ospfSrV4Prefix);
+  const Ptr<Zok::Backlog> backlog = Lumo::make<Zok::Backlog>(scheduler);
   std::vector<Ptr<FibSm>> machines;
 };
 INSTANTIATE_TEST_SUITE_P(OneTable, FibSmTest, testing::Bool());
@@ -145,14 +146,14 @@ TEST_P(FibSmTest, FollowsTheRoutesOfTheFibAfterADelay) {
   fib.routeStatus = routes;
   adjacencyIs({kA, {via(1)}});
   start(Source::isisSrToLdp);
-  EXPECT_TRUE(grState->fibSmBacklogEmpty());
+  EXPECT_TRUE(backlog->empty());
   routes->routeIs({kFec.prefix(), kA});
-  EXPECT_FALSE(grState->fibSmBacklogEmpty());
+  EXPECT_FALSE(backlog->empty());
   scheduler->runFor(0.09);
   EXPECT_THAT(vias(kFec), IsEmpty());
   scheduler->runFor(0.02);
   EXPECT_THAT(vias(kFec), ElementsAre(1));
-  EXPECT_TRUE(grState->fibSmBacklogEmpty());
+  EXPECT_TRUE(backlog->empty());
   routes->routeDel(kFec.prefix());
   settle();
   EXPECT_THAT(vias(kFec), IsEmpty());

@@ -12,12 +12,12 @@ TRACE_MODULE("LfibGenSm");
 static constexpr Kiv::Seconds kCleanupDelay = 60;
 
 FecTunnels::FecTunnels(Source source, Output prefix, Output flexAlgo, Kiv::Ptr<const FlexAlgo::Config> flexAlgoConfig,
-                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler)
+                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler, Kiv::Ptr<Zok::SweepGate> sweepGate)
     : kind_(lfibGenTraits(source).tunnels),
       prefix_(std::move(prefix)),
       flexAlgo_(std::move(flexAlgo)),
       flexAlgoConfig_(std::move(flexAlgoConfig)),
-      cleanupTimer_(this, scheduler, "TunnelCleanupTimer", [this] { handleCleanupTimer(); }),
+      cleanupTimer_(this, scheduler, std::move(sweepGate), "TunnelCleanupTimer", [this] { handleCleanupTimer(); }),
       cleanup_(this, scheduler, "TunnelCleanup") {
   if (!prefix_.idxAlloc) Lumo::fatal("The SR tunnel index allocator is not set");
   if (flexAlgo_.table && !flexAlgo_.idxAlloc) Lumo::fatal("FlexAlgo tunnel allocator is not set");
@@ -25,7 +25,7 @@ FecTunnels::FecTunnels(Source source, Output prefix, Output flexAlgo, Kiv::Ptr<c
 
 void FecTunnels::adopt(Zok::WalkQueue& walks, std::function<void()> done) {
   if (prefix_.table->entrys() || (flexAlgo_.table && flexAlgo_.table->entrys())) {
-    cleanupTimer_.scheduleTaskDelay(kCleanupDelay);
+    cleanupTimer_.start(kCleanupDelay);
     TRACE_DECISION("  scheduled cleanup for {}", cleanupTimer_.currentExpirationTime());
   }
   const auto adoptEntry = [this](const Entry& entry) { adopt(entry); };
@@ -137,16 +137,17 @@ void FecTunnels::handleDelete() {
 
 Kiv::Ptr<FecTunnels> fecTunnelsFactory(Source source, const LfibGenConfig& config,
                                        const Kiv::Ptr<LdpTunnelTable>& ldpTunnelTable,
-                                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler) {
+                                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler,
+                                       const Kiv::Ptr<Zok::SweepGate>& sweepGate) {
   using Output = FecTunnels::Output;
   const LfibGenTraits::Tunnels kind = lfibGenTraits(source).tunnels;
   if (kind == LfibGenTraits::Tunnels::none) return nullptr;
   if (kind == LfibGenTraits::Tunnels::ldp)
     return Kiv::machine<FecTunnels>(source, Output{ldpTunnelTable, Lumo::make<MplsHelper::SrTunnelIdxAllocator>()},
-                                    Output(), nullptr, scheduler);
+                                    Output(), nullptr, scheduler, sweepGate);
   return Kiv::machine<FecTunnels>(source, Output{config.srTunnelTable(), config.srTunnelIdxAlloc()},
                                   Output{config.flexAlgoTunnelTable(), config.flexAlgoTunnelIdxAlloc()},
-                                  config.flexAlgoConfig(), scheduler);
+                                  config.flexAlgoConfig(), scheduler, sweepGate);
 }
 
 }  // namespace MplsAgent

@@ -3,6 +3,7 @@
 #include "MplsAgent/state/LfibGenConfig.h"
 #include "MplsAgent/state/LfibGenTraits.h"
 #include "platform/mpls/types/Via.h"
+#include "platform/zok/SweepTimer.h"
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
@@ -11,7 +12,8 @@ namespace MplsAgent {
 // tunnels go when the machine ends.
 //
 // A FEC keeps the id of its tunnel, also while it has none. The tables outlive the agent: what has not been published
-// again a minute after the start is removed. After a restart, FECs have the ids that they had before.
+// again a minute after the start, or after the gate has opened, is removed. After a restart, FECs have the ids that
+// they had before.
 //
 // The sources of an IGP's IPv4 and IPv6 segments share their tables. Each looks after the tunnels of its family.
 class FecTunnels final : public Kiv::StateMachine {
@@ -24,7 +26,7 @@ class FecTunnels final : public Kiv::StateMachine {
 
   // Without a table for them, FECs of a flexible algorithm have no tunnels.
   FecTunnels(Mpls::LFib::Source source, Output prefix, Output flexAlgo, Kiv::Ptr<const FlexAlgo::Config> flexAlgoConfig,
-             const Kiv::Ptr<Zok::TaskScheduler>& scheduler);
+             const Kiv::Ptr<Zok::TaskScheduler>& scheduler, Kiv::Ptr<Zok::SweepGate> sweepGate);
 
   // Takes over what an earlier run has published, as some of the walks, and calls done(). Before that,
   // nothing else may be asked.
@@ -33,6 +35,8 @@ class FecTunnels final : public Kiv::StateMachine {
   // the routers behind them take one.
   void publish(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool ucmp, bool entropyLabel);
   void withdraw(const Fec& fec);
+  // How many changes the table of the plain prefixes has seen.
+  uint64_t sequence() const { return prefix_.table->entryControl().sequence(); }
 
   struct Color {
     uint32_t color = 0;
@@ -67,13 +71,14 @@ class FecTunnels final : public Kiv::StateMachine {
   const Output prefix_, flexAlgo_;
   const Kiv::Ptr<const FlexAlgo::Config> flexAlgoConfig_;
   Kiv::Collection<FecTunnel> mplsFecToTunnelId_;
-  Zok::TimerTask cleanupTimer_;
+  Zok::SweepTimer cleanupTimer_;
   Zok::WalkQueue cleanup_;
 };
 
 // Null for a source that publishes no tunnels.
 Kiv::Ptr<FecTunnels> fecTunnelsFactory(Mpls::LFib::Source source, const LfibGenConfig& config,
                                        const Kiv::Ptr<Tunnel::TunnelTable::LdpTunnelTable>& ldpTunnelTable,
-                                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler);
+                                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler,
+                                       const Kiv::Ptr<Zok::SweepGate>& sweepGate = nullptr);
 
 }  // namespace MplsAgent

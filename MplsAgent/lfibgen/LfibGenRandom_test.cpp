@@ -149,7 +149,7 @@ struct RandomInputs : TestLfibGen {
     for (const auto& [label, route] : found) EXPECT_THAT(expected[label], testing::Contains(route)) << label;
     EXPECT_EQ(tunnelTable->entrys(), tunnelEnds.size());
     for (const auto& entry : tunnelTable->entry()) EXPECT_TRUE(tunnelEnds.contains(entry.tep.stringValue()));
-    EXPECT_TRUE(grState->lfibGenSmBacklogEmpty());
+    EXPECT_TRUE(backlog->empty());
     // Conflicts are reported once, and once more when all are over.
     EXPECT_EQ(log.take().size() % 2 == 1, contested);
   }

@@ -36,10 +36,7 @@ LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfi
       deletionTimer_(this, scheduler, "LfibGenRouteDeletion", [this] { handleDueDeletions(); }),
       conflicts_(this, source_, scheduler, [this] { return allDone(); }),
       walks_(this, scheduler, "LfibGenProcessAllFecs"),
-      routeReview_(this, scheduler, "LfibGenProcessFec", [this](const Fec& fec) {
-        reviewFec(fec);
-        maybeUpdateBacklogEmpty();
-      }) {
+      routeReview_(this, scheduler, "LfibGenProcessFec", [this](const Fec& fec) { reviewFec(fec); }) {
   using Map = FecConfigMap;
   watch<Map::fecConfigAttr>(fecConfigMap_, [this](const Fec& fec, const FecConfig* gone) {
     if (!gone) return;  // a new one has nothing yet
@@ -78,6 +75,7 @@ void LfibGenSm::handleInitialized() {
         if (config_->entropyLabel()) scheduleRouteReview(fec);
       });
   watchFlexAlgoColors();
+  watch<Mpls::LibProducerGrState::lfibGenSmReadyAttr>(libGrState_, [this] { updateTunnelTableSeqNum(); });
   tunnels_->adopt(walks_, [this] { handleAdopted(); });
 }
 
@@ -140,13 +138,10 @@ void LfibGenSm::handleFlexAlgoColor(FlexAlgo::AlgoId algo) {
   TRACE_DECISION("colorDefined: {} color: {}", colorDefined, color);
   if (walks_.empty()) recolored_.reset();
   recolored_.set(algo);
-  walks_.addOnce(
-      fecConfigMap_->fecConfig(),
-      [this](const FecConfig& fecConfig) {
-        const Fec& fec = fecConfig.fwdEqvClass();
-        if (fec.fecType() == Mpls::prefixAlgoFec() && recolored_[fec.algoId()]) scheduleRouteReview(fec);
-      },
-      [this] { maybeUpdateBacklogEmpty(); });
+  walks_.addOnce(fecConfigMap_->fecConfig(), [this](const FecConfig& fecConfig) {
+    const Fec& fec = fecConfig.fwdEqvClass();
+    if (fec.fecType() == Mpls::prefixAlgoFec() && recolored_[fec.algoId()]) scheduleRouteReview(fec);
+  });
 }
 
 void LfibGenSm::scheduleRouteReview(const Fec& fec) {
@@ -156,9 +151,8 @@ void LfibGenSm::scheduleRouteReview(const Fec& fec) {
 void LfibGenSm::scheduleAllRoutes() {
   if (!initialized_) return;
   TRACE_HANDLER();
-  walks_.addOnce(
-      fecConfigMap_->fecConfig(), [this](const FecConfig& fecConfig) { reviewFec(fecConfig.fwdEqvClass()); },
-      [this] { maybeUpdateBacklogEmpty(); });
+  walks_.addOnce(fecConfigMap_->fecConfig(),
+                 [this](const FecConfig& fecConfig) { reviewFec(fecConfig.fwdEqvClass()); });
 }
 
 void LfibGenSm::handleDueDeletions() {
@@ -170,13 +164,18 @@ void LfibGenSm::handleDueDeletions() {
     if (scheduler->taskShouldYield()) break;
   }
   deletionTimer_.expirationTimeIs(routeDelayedDelete_.first().time);
-  maybeUpdateBacklogEmpty();
 }
 
 bool LfibGenSm::allDone() const { return !routeReview_.pending() && walks_.empty() && !routeDelayedDelete_.fecTimes(); }
 
-void LfibGenSm::maybeUpdateBacklogEmpty() {
-  if (libGrState_) libGrState_->lfibGenSmBacklogEmptyIs(allDone());
+// The timer counts as work that waits, so it doesn't run on for nobody.
+void LfibGenSm::cancelDelayedDelete(const Fec& fec) {
+  routeDelayedDelete_.delFec(fec);
+  if (!routeDelayedDelete_.fecTimes() && deletionTimer_.taskScheduled()) deletionTimer_.stopTimerTask();
+}
+
+void LfibGenSm::updateTunnelTableSeqNum() {
+  if (libGrState_->tunnelProducer()) libGrState_->tunnelTableSeqNumIs(tunnels_->sequence());
 }
 
 // Whoever holds a FEC back steps its changeNum when it may go on.
@@ -263,7 +262,7 @@ void LfibGenSm::addLfibForFec(FecConfig& fecConfig, const InLabels& inLabels, co
                                  : computeOptimizedLfibRoute(source_, fecConfig, inLabel, action));
   }
   if (tunnels_) publishTunnel(fecConfig, viaSet, mayOptimize && !backup, ucmp);
-  routeDelayedDelete_.delFec(fec);
+  cancelDelayedDelete(fec);
 }
 
 void LfibGenSm::publishTunnel(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool mayOptimize, bool ucmp) {
@@ -283,7 +282,7 @@ void LfibGenSm::computeLfibForPopAndLookupRoute(FecConfig& fecConfig, const InLa
   }
   if (tunnels_) tunnels_->withdraw(fec);
   fecConfig.repairTunnelIs(nullptr);
-  routeDelayedDelete_.delFec(fec);
+  cancelDelayedDelete(fec);
 }
 
 bool LfibGenSm::isExternalFecSupported() const {
@@ -318,7 +317,7 @@ void LfibGenSm::processRouteDelayedDelete(const Fec& fec, const InLabels& inLabe
 void LfibGenSm::removeLfibForFec(const Fec& fec, const InLabels& inLabels) {
   for (const MplsLabel inLabel : inLabels) removeRoute(fec, inLabel);
   if (tunnels_) tunnels_->withdraw(fec);
-  routeDelayedDelete_.delFec(fec);
+  cancelDelayedDelete(fec);
 }
 
 // The labels for which a route can stand.

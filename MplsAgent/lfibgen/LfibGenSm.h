@@ -40,7 +40,7 @@ using Kiv::Ptr;
 // of their TI-LFA tunnels.
 class LfibGenSm : public Kiv::StateMachine {
  public:
-  // Without tunnels, the source publishes none; without grState, nobody asks how far it is.
+  // Without tunnels, the source publishes none; without libGrState, no restart waits for it.
   LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfigMap,
             Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo,
             Ptr<const Routing::Hardware::Status> routingHwStatus, Ptr<Zok::TaskScheduler> scheduler,
@@ -73,7 +73,8 @@ class LfibGenSm : public Kiv::StateMachine {
   void handleFlexAlgoColor(FlexAlgo::AlgoId algo);
   void handleDueDeletions();
   bool allDone() const;
-  void maybeUpdateBacklogEmpty();
+  void cancelDelayedDelete(const Fec& fec);
+  void updateTunnelTableSeqNum();
 
   void reviewFec(const Fec& fec);
   void computeLfibForFec(const Fec& fec, const Ptr<FecConfig>& fecConfig);

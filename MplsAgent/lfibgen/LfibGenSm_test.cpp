@@ -79,7 +79,7 @@ TEST_F(LfibGen, RoutesStayFiveSecondsWhenTheRouterBehindTheNextHopIsUnknown) {
   const auto fecConfig = fecIs(kOne, {{100}});
   peerLabelIs(1, kOne, {200});
   settledRoutes();
-  EXPECT_TRUE(grState->lfibGenSmBacklogEmpty());
+  EXPECT_TRUE(backlog->empty());
   const auto lose = [&] {
     fecConfig->viaIs(via(1), {});
     fecConfig->downstreamLsrMappingAvailIs(false);
@@ -93,11 +93,11 @@ TEST_F(LfibGen, RoutesStayFiveSecondsWhenTheRouterBehindTheNextHopIsUnknown) {
   later->downstreamLsrMappingAvailIs(false);
   scheduler->runFor(1.9);
   EXPECT_EQ(routes().size(), 1u);
-  EXPECT_FALSE(grState->lfibGenSmBacklogEmpty());
+  EXPECT_FALSE(backlog->empty());
   scheduler->runFor(0.1);
   EXPECT_THAT(routes(), IsEmpty());
   scheduler->runFor(3);
-  EXPECT_TRUE(grState->lfibGenSmBacklogEmpty());
+  EXPECT_TRUE(backlog->empty());
 
   fecIs(kOne, {{100}});
   settledRoutes();

@@ -39,12 +39,12 @@ struct SrSource : TestLfibGen {
     config->dedupTiLfaTunnelTableIs(Lumo::make<TiLfa::DedupTunnelTable>(tiLfaTunnels));
     tunnels = fecTunnelsFactory(fecConfigMap->source(), *config, nullptr, scheduler);
     if (byAdjacency) {
-      machines.run<FibFecIdInfoSm>(scheduler, fecConfigMap, nullptr, fib, records);
+      machines.run<FibFecIdInfoSm>(scheduler, fecConfigMap, fib, records);
       machines.run<FecConfigCreationSm>(config->localLabelBindingTable(), fecConfigMap, records, mpls, scheduler);
       generator = Kiv::machine<LfibGenFecIdInfoSm>(records, config, fecConfigMap, forwardingInfo, hardware, scheduler,
                                                    Lumo::make<SrLfibWriter>(lfib), tunnels, nullptr);
     } else {
-      machines.run<FibSm>(scheduler, fecConfigMap, nullptr, fib, records);
+      machines.run<FibSm>(scheduler, fecConfigMap, fib, records);
       machines.run<FecConfigSm>(config, fecConfigMap, mpls, scheduler);
       start();
     }

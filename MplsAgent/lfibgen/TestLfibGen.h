@@ -7,6 +7,7 @@
 
 #include "MplsAgent/lfibgen/LfibGenSm.h"
 #include "platform/kiv/value/Text.h"
+#include "platform/zok/Backlog.h"
 
 namespace MplsAgent {
 
@@ -26,8 +27,8 @@ struct TestLfibGen {
 
   void start() {
     tunnels = fecTunnelsFactory(fecConfigMap->source(), *config, tunnelTable, scheduler);
-    generator = Kiv::machine<LfibGenSm>(config, fecConfigMap, forwardingInfo, hardware, scheduler,
-                                        Mpls::lfibWriterFactory(lfib), tunnels, grState);
+    generator = Kiv::machine<LfibGenSm>(config, fecConfigMap, forwardingInfo, hardware, backlog->scheduler(),
+                                        Mpls::lfibWriterFactory(lfib), tunnels, nullptr);
   }
   void crash() {
     Kiv::abandon(std::exchange(generator, nullptr));
@@ -72,7 +73,7 @@ struct TestLfibGen {
   const Ptr<FecConfigMap> fecConfigMap = Lumo::make<FecConfigMap>();
   const Ptr<Mpls::ExtraForwardingInfo> forwardingInfo = Lumo::make<Mpls::ExtraForwardingInfo>(Source::ldp);
   const Ptr<Routing::Hardware::Status> hardware = Lumo::make<Routing::Hardware::Status>();
-  const Ptr<Mpls::LibProducerGrState> grState = Lumo::make<Mpls::LibProducerGrState>(Source::ldp);
+  const Ptr<Zok::Backlog> backlog = Lumo::make<Zok::Backlog>(scheduler);
   const Ptr<Tunnel::TunnelTable::LdpTunnelTable> tunnelTable = Lumo::make<Tunnel::TunnelTable::LdpTunnelTable>();
   Ptr<Mpls::LfibStatus> lfib = Lumo::make<Mpls::LfibStatus>();
   Ptr<FecTunnels> tunnels;

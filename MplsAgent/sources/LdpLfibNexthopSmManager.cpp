@@ -6,14 +6,15 @@
 
 namespace MplsAgent {
 
-LdpLfibNexthopSmManager::LdpLfibNexthopSmManager(Ptr<FecConfigMap> fecConfigMap,
-                                                 Ptr<Mpls::LibProducerGrState> ldpGrState, NexthopResolver ldp,
-                                                 NexthopResolver ldpOverRsvp, Ptr<Zok::TaskScheduler> scheduler)
+LdpLfibNexthopSmManager::LdpLfibNexthopSmManager(Ptr<FecConfigMap> fecConfigMap, NexthopResolver ldp,
+                                                 NexthopResolver ldpOverRsvp, Ptr<Zok::TaskScheduler> ldpScheduler,
+                                                 Ptr<Zok::TaskScheduler> scheduler, Ptr<Zok::SweepGate> sweepGate)
     : fecConfigMap_(std::move(fecConfigMap)),
-      ldpGrState_(std::move(ldpGrState)),
       ldp_(std::move(ldp)),
       ldpOverRsvp_(std::move(ldpOverRsvp)),
-      scheduler_(std::move(scheduler)) {}
+      ldpScheduler_(std::move(ldpScheduler)),
+      scheduler_(std::move(scheduler)),
+      sweepGate_(std::move(sweepGate)) {}
 
 void LdpLfibNexthopSmManager::handleInitialized() {
   const auto ldpStatus = Lumo::make<FecConfigNexthopStatusMap>();
@@ -21,10 +22,11 @@ void LdpLfibNexthopSmManager::handleInitialized() {
   machines_.run<FecConfigRouteSelectorSm>(ldpOverRsvpStatus, ldpStatus, fecConfigMap_);
   for (const NexthopResolver& resolver : {ldp_, ldpOverRsvp_})
     machines_.run<LfibNexthopConfigSm>(
-        fecConfigMap_, resolver.config->vrfIs(L3::DEFAULT_NS, Routing::NexthopStatusFecIdType::resolverId), scheduler_);
-  machines_.run<LfibNexthopStatusSm>("LDP", "ldp", ldp_, fecConfigMap_, ldpStatus, ldpGrState_, scheduler_);
+        fecConfigMap_, resolver.config->vrfIs(L3::DEFAULT_NS, Routing::NexthopStatusFecIdType::resolverId), scheduler_,
+        sweepGate_);
+  machines_.run<LfibNexthopStatusSm>("LDP", "ldp", ldp_, fecConfigMap_, ldpStatus, ldpScheduler_);
   machines_.run<LfibNexthopStatusSm>("LDP over RSVP", "ldp-over-rsvp", ldpOverRsvp_, fecConfigMap_, ldpOverRsvpStatus,
-                                     nullptr, scheduler_);
+                                     scheduler_);
 }
 
 void LdpLfibNexthopSmManager::handleDelete() {

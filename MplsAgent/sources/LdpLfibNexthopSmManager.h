@@ -2,8 +2,7 @@
 #include "MplsAgent/sources/NexthopResolver.h"
 #include "MplsAgent/state/FecConfigMap.h"
 #include "platform/kiv/Machines.h"
-#include "platform/mpls/status/LibProducerGrState.h"
-#include "platform/zok/TaskScheduler.h"
+#include "platform/zok/SweepTimer.h"
 
 namespace MplsAgent {
 using Lumo::Ptr;
@@ -17,17 +16,19 @@ using Lumo::Ptr;
 // The requests go with the machine.
 class LdpLfibNexthopSmManager final : public Kiv::StateMachine {
  public:
-  LdpLfibNexthopSmManager(Ptr<FecConfigMap> fecConfigMap, Ptr<Mpls::LibProducerGrState> ldpGrState, NexthopResolver ldp,
-                          NexthopResolver ldpOverRsvp, Ptr<Zok::TaskScheduler> scheduler);
+  // The answers of `ldp` are worked in on ldpScheduler, so that a restart can wait for them and for nothing else.
+  LdpLfibNexthopSmManager(Ptr<FecConfigMap> fecConfigMap, NexthopResolver ldp, NexthopResolver ldpOverRsvp,
+                          Ptr<Zok::TaskScheduler> ldpScheduler, Ptr<Zok::TaskScheduler> scheduler,
+                          Ptr<Zok::SweepGate> sweepGate);
 
  private:
   void handleInitialized() override;
   void handleDelete() override;
 
   const Ptr<FecConfigMap> fecConfigMap_;
-  const Ptr<Mpls::LibProducerGrState> ldpGrState_;
   const NexthopResolver ldp_, ldpOverRsvp_;
-  const Ptr<Zok::TaskScheduler> scheduler_;
+  const Ptr<Zok::TaskScheduler> ldpScheduler_, scheduler_;
+  const Ptr<Zok::SweepGate> sweepGate_;
   Kiv::Machines machines_;
 };
 

@@ -6,6 +6,7 @@
 
 #include "platform/kiv/Kiv.h"
 #include "platform/kiv/value/Text.h"
+#include "platform/zok/Backlog.h"
 
 namespace {
 using namespace MplsAgent;
@@ -56,12 +57,14 @@ std::set<FibVia> hops(const FecConfig& fecConfig) {
 
 struct LdpLfibNexthop : testing::Test {
   const Ptr<FecConfigMap> fecs = Lumo::make<FecConfigMap>();
-  const Ptr<Mpls::LibProducerGrState> grState = Lumo::make<Mpls::LibProducerGrState>(Mpls::LFib::Source::ldp);
   const Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
+  const Ptr<Zok::Backlog> backlog = Lumo::make<Zok::Backlog>(scheduler);
   const Resolver ldp{}, ldpOverRsvp{};
   Ptr<LdpLfibNexthopSmManager> manager;
 
-  void start() { manager = Kiv::machine<LdpLfibNexthopSmManager>(fecs, grState, ldp, ldpOverRsvp, scheduler); }
+  void start() {
+    manager = Kiv::machine<LdpLfibNexthopSmManager>(fecs, ldp, ldpOverRsvp, backlog->scheduler(), scheduler, nullptr);
+  }
   Ptr<FecConfig> fec(std::string_view prefix) const { return fecs->fecConfigIs(IpGenPrefix(prefix)); }
 };
 
@@ -155,26 +158,25 @@ TEST_F(LdpLfibNexthop, TheLastWayStaysUntilTheViasOfANewAnswerCome) {
   EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.2")}));
 }
 
-// A restart waits for both: the resolver, and the work on its answers.
+// A restart waits for these, but not for RSVP.
 TEST_F(LdpLfibNexthop, SaysWhenAllAnswersAreWorkedIn) {
   scheduler->sliceIs(1);
   fec("10.0.0.1/32");
   fec("10.0.0.2/32");
   start();
   scheduler->runUntilIdle();
-  EXPECT_FALSE(grState->nexthopSmBacklogEmpty());
   ldpOverRsvp.start();
+  EXPECT_TRUE(backlog->empty());
   scheduler->runUntilIdle();
-  EXPECT_FALSE(grState->nexthopSmBacklogEmpty());
   ldp.start();
   scheduler->runNext();
-  EXPECT_FALSE(grState->nexthopSmBacklogEmpty());
+  EXPECT_FALSE(backlog->empty());
   scheduler->runUntilIdle();
-  EXPECT_TRUE(grState->nexthopSmBacklogEmpty());
+  EXPECT_TRUE(backlog->empty());
   fec("10.0.0.3/32");
-  EXPECT_FALSE(grState->nexthopSmBacklogEmpty());
+  EXPECT_FALSE(backlog->empty());
   scheduler->runUntilIdle();
-  EXPECT_TRUE(grState->nexthopSmBacklogEmpty());
+  EXPECT_TRUE(backlog->empty());
 }
 
 }  // namespace

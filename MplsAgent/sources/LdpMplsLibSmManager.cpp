@@ -26,6 +26,8 @@ void LdpMplsLibSmManager::handleInitialized() {
   LUMO_ASSERT(bindings_.peers && "Internal Error");
   LUMO_ASSERT(bindings_.intfIpToId && "Internal Error");
   handleLdpGrStatus();
+  // LDP publishes its status before the table in it. Until this turn is over, the import may still be to come.
+  if (!ldpCommonLibConsumerSm_) task_.scheduleTask();
 }
 
 void LdpMplsLibSmManager::handleDelete() { stopImport(); }

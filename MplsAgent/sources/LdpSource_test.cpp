@@ -127,7 +127,7 @@ class World {
         ldpStatus_,
         LabelBindings{config_->localLabelBindingTable(), config_->peerLabelBindingTable(), config_->intfIpToId()},
         shared_, scheduler_);
-    machines_->run<LdpLfibNexthopSmManager>(fecs_, nullptr, tables(0), tables(1), scheduler_);
+    machines_->run<LdpLfibNexthopSmManager>(fecs_, tables(0), tables(1), scheduler_, scheduler_, nullptr);
     machines_->run<Agitator>(*this);
   }
 

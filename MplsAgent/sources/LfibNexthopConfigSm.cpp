@@ -11,16 +11,17 @@ TRACE_MODULE("LfibNexthopConfigSm");
 static constexpr Kiv::Seconds kCleanupDelay = 60;
 
 LfibNexthopConfigSm::LfibNexthopConfigSm(Ptr<const FecConfigMap> fecs, Ptr<Routing::NexthopVrfConfig> nexthopConfigs,
-                                         const Ptr<Zok::TaskScheduler>& scheduler)
+                                         const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate)
     : fecs_(std::move(fecs)),
       nexthopConfigs_(std::move(nexthopConfigs)),
-      cleanupTimer_(this, scheduler, "LfibNexthopConfigCleanupTimer", [this] { handleCleanupTimer(); }),
+      cleanupTimer_(this, scheduler, std::move(sweepGate), "LfibNexthopConfigCleanupTimer",
+                    [this] { handleCleanupTimer(); }),
       cleanup_(this, scheduler, "LfibNexthopConfigCleanup") {
   watch<FecConfigMap::fecConfigAttr>(fecs_, [this](const Fec& fec) { handleFecConfig(fec); });
 }
 
 void LfibNexthopConfigSm::handleInitialized() {
-  if (nexthopConfigs_->nexthops()) cleanupTimer_.scheduleTaskDelay(kCleanupDelay);
+  if (nexthopConfigs_->nexthops()) cleanupTimer_.start(kCleanupDelay);
   for (const FecConfig& fecConfig : fecs_->fecConfig()) handleFecConfig(fecConfig.fwdEqvClass());
 }
 

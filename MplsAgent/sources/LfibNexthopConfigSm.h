@@ -4,6 +4,7 @@
 #include "MplsAgent/state/FecConfigMap.h"
 #include "platform/kiv/StateMachine.h"
 #include "platform/resolver/NexthopConfig.h"
+#include "platform/zok/SweepTimer.h"
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
@@ -17,7 +18,7 @@ using Lumo::Ptr;
 class LfibNexthopConfigSm final : public Kiv::StateMachine {
  public:
   LfibNexthopConfigSm(Ptr<const FecConfigMap> fecs, Ptr<Routing::NexthopVrfConfig> nexthopConfigs,
-                      const Ptr<Zok::TaskScheduler>& scheduler);
+                      const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate);
 
  private:
   using Fec = Mpls::FwdEqvClass;
@@ -31,7 +32,7 @@ class LfibNexthopConfigSm final : public Kiv::StateMachine {
   const Ptr<Routing::NexthopVrfConfig> nexthopConfigs_;
   // Nearly all FECs are host prefixes, which are found by their address; these are the others.
   std::set<std::pair<Zonet::IpGenAddr, Fec>> networkFecs_;
-  Zok::TimerTask cleanupTimer_;
+  Zok::SweepTimer cleanupTimer_;
   Zok::WalkQueue cleanup_;
 };
 

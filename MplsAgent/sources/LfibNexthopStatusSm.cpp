@@ -14,20 +14,16 @@ TRACE_MODULE("LfibNexthopStatusSm");
 LfibNexthopStatusSm::LfibNexthopStatusSm(Lumo::String name, Lumo::String client, NexthopResolver resolver,
                                          Ptr<const FecConfigMap> fecConfigMap,
                                          Ptr<FecConfigNexthopStatusMap> fecConfigNexthopStatus,
-                                         Ptr<Mpls::LibProducerGrState> libProducerGrState,
+
                                          Ptr<Zok::TaskScheduler> scheduler)
     : name_(std::move(name)),
       client_(std::move(client)),
       resolver_(std::move(resolver)),
       fecConfigMap_(std::move(fecConfigMap)),
       fecConfigNexthopStatus_(std::move(fecConfigNexthopStatus)),
-      libProducerGrState_(std::move(libProducerGrState)),
       scheduler_(std::move(scheduler)),
       nexthopWorkQueue_(this, scheduler_, "LfibNexthopStatusSm-nexthopWorkQueue",
-                        [this](const IpGenAddr& address) {
-                          processNexthop(address);
-                          updateWorkPending();
-                        }),
+                        [this](const IpGenAddr& address) { processNexthop(address); }),
       walks_(this, scheduler_, "LfibNexthopStatusSm-allNexthops") {
   const auto handleVrf = [this](const L3::VrfName& vrfName) { handleNexthopVrf(vrfName); };
   watch<Routing::NexthopStatus::vrfAttr>(resolver_.status, handleVrf);
@@ -56,31 +52,17 @@ void LfibNexthopStatusSm::handleNexthopVrf(const L3::VrfName& vrfName) {
   walks_.add(fecConfigNexthopStatus_->fecConfig(),
              [this](const auto& status) { processNexthop(status.k.prefix().ipGenAddr()); });
   if (monitorSm_)
-    walks_.add(
-        fecConfigMap_->fecConfig(),
-        [this](const FecConfig& fecConfig) { processNexthop(fecConfig.fwdEqvClass().prefix().ipGenAddr()); },
-        [this] { updateWorkPending(); });
-  updateWorkPending();
+    walks_.add(fecConfigMap_->fecConfig(),
+               [this](const FecConfig& fecConfig) { processNexthop(fecConfig.fwdEqvClass().prefix().ipGenAddr()); });
 }
 
 void LfibNexthopStatusSm::handleFecConfig(const FwdEqvClass& fec) {
-  if (monitorSm_) addNexthopWorkQueue(fec.prefix().ipGenAddr());
+  if (monitorSm_) nexthopWorkQueue_.add(fec.prefix().ipGenAddr());
 }
 
 // Taking an address out is a change too.
 void LfibNexthopStatusSm::handleBacklog(const IpGenAddr& address) {
-  if (nexthopBacklog_->backlogDel(address)) addNexthopWorkQueue(address);
-}
-
-void LfibNexthopStatusSm::addNexthopWorkQueue(const IpGenAddr& address) {
-  nexthopWorkQueue_.add(address);
-  updateWorkPending();
-}
-
-// Says nothing while the resolver does: who waits for an empty queue waits for the resolver too.
-void LfibNexthopStatusSm::updateWorkPending() {
-  if (monitorSm_ && libProducerGrState_)
-    libProducerGrState_->nexthopSmBacklogEmptyIs(walks_.empty() && nexthopWorkQueue_.pending() == 0);
+  if (nexthopBacklog_->backlogDel(address)) nexthopWorkQueue_.add(address);
 }
 
 void LfibNexthopStatusSm::processNexthop(const IpGenAddr& address) {

@@ -3,7 +3,6 @@
 #include "MplsAgent/sources/NexthopResolver.h"
 #include "MplsAgent/state/FecConfigMap.h"
 #include "platform/kiv/Slot.h"
-#include "platform/mpls/status/LibProducerGrState.h"
 #include "platform/resolver/ResolverIdMonitorHelperSm.h"
 #include "platform/zok/ReviewQueue.h"
 #include "platform/zok/WalkQueue.h"
@@ -21,11 +20,10 @@ using Lumo::Ptr;
 // turns of the event loop of its own.
 class LfibNexthopStatusSm final : public Kiv::StateMachine {
  public:
-  // name: "LDP" for traces; client: "ldp" for tasks. libProducerGrState, which may be null, learns whether addresses
-  // wait.
+  // name: "LDP" for traces; client: "ldp" for tasks.
   LfibNexthopStatusSm(Lumo::String name, Lumo::String client, NexthopResolver resolver,
                       Ptr<const FecConfigMap> fecConfigMap, Ptr<FecConfigNexthopStatusMap> fecConfigNexthopStatus,
-                      Ptr<Mpls::LibProducerGrState> libProducerGrState, Ptr<Zok::TaskScheduler> scheduler);
+                      Ptr<Zok::TaskScheduler> scheduler);
 
  private:
   using VrfStatus = Routing::NexthopVrfStatus;
@@ -35,8 +33,6 @@ class LfibNexthopStatusSm final : public Kiv::StateMachine {
   void handleNexthopVrf(const L3::VrfName& vrfName);
   void handleFecConfig(const Mpls::FwdEqvClass& fec);
   void handleBacklog(const Zonet::IpGenAddr& address);
-  void addNexthopWorkQueue(const Zonet::IpGenAddr& address);
-  void updateWorkPending();
   void processNexthop(const Zonet::IpGenAddr& address);
   static FecConfigNexthopStatus::Vias usableVias(const Routing::NexthopResolverIdVia& vias);
 
@@ -44,7 +40,6 @@ class LfibNexthopStatusSm final : public Kiv::StateMachine {
   const NexthopResolver resolver_;
   const Ptr<const FecConfigMap> fecConfigMap_;
   const Ptr<FecConfigNexthopStatusMap> fecConfigNexthopStatus_;
-  const Ptr<Mpls::LibProducerGrState> libProducerGrState_;
   const Ptr<Zok::TaskScheduler> scheduler_;
   const Ptr<Routing::NexthopBacklog> nexthopBacklog_ = Lumo::make<Routing::NexthopBacklog>();
   Zok::ReviewQueue<Zonet::IpGenAddr> nexthopWorkQueue_;

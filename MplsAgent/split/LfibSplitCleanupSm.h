@@ -2,6 +2,7 @@
 #include "MplsAgent/state/LfibSplit.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/zok/Backlog.h"
+#include "platform/zok/SweepTimer.h"
 
 namespace MplsAgent {
 using Lumo::Ptr;
@@ -11,13 +12,14 @@ using Lumo::Ptr;
 //
 // It may take longer to make a million routes again, and those still to come must not be taken for left over. So it
 // also waits for the agent's backlog to be empty; but only so long, for until then no withdrawal reaches the hardware.
+// Both delays begin when the gate is open.
 class LfibSplitCleanupSm final : public Kiv::StateMachine {
  public:
   static constexpr Kiv::Seconds cleanupTimerDelay = 5;
   static constexpr Kiv::Seconds longestDelay = 60;
 
   LfibSplitCleanupSm(Ptr<const Mpls::Config> mplsConfig, Ptr<const Zok::Backlog> backlog, Ptr<LfibSplitCleanup> cleanup,
-                     const Ptr<Zok::TaskScheduler>& scheduler);
+                     const Ptr<Zok::TaskScheduler>& scheduler, const Ptr<Zok::SweepGate>& sweepGate);
 
  private:
   void handleInitialized() override;
@@ -26,7 +28,7 @@ class LfibSplitCleanupSm final : public Kiv::StateMachine {
   const Ptr<const Mpls::Config> mplsConfig_;
   const Ptr<const Zok::Backlog> backlog_;
   const Ptr<LfibSplitCleanup> cleanup_;
-  Zok::TimerTask cleanupTimerTask_, limitTask_;
+  Zok::SweepTimer cleanupTimerTask_, limitTask_;
 };
 
 }  // namespace MplsAgent

@@ -2,6 +2,7 @@
 
 #include "MplsAgent/split/LfibSplitCleanupSm.h"
 #include "MplsAgent/split/LfibSplitDot1qVlanSm.h"
+#include "MplsAgent/split/LfibSplitGrSm.h"
 #include "MplsAgent/split/LfibSplitMbbSm.h"
 #include "MplsAgent/split/LfibSplitMembershipSm.h"
 #include "MplsAgent/split/LfibSplitWriterSm.h"
@@ -17,7 +18,7 @@ TRACE_MODULE("LfibSplitSmManager", Trace::HandlerName::brief);
 
 void LfibSplitSmManager::handleInitialized() {
   TRACE_HANDLER();
-  const auto& [lfib, mplsConfig, transitLfibHwStatus, decapLfibHwStatus, backlog] = inputs_;
+  const auto& [lfib, mplsConfig, transitLfibHwStatus, decapLfibHwStatus, backlog, sweepGate, grState] = inputs_;
   const auto& output = status_->lfibOutput();
   const auto& viaSetRoutes = status_->lfibViaSetKeyRouteKeyInfoColl();
   const auto& viaSetVias = status_->lfibViaSetKeyViaKeyInfoColl();
@@ -53,7 +54,8 @@ void LfibSplitSmManager::handleInitialized() {
   machines_.run<Dot1qVlanKeyLfibSplitSm>(viaDot1qVlans, viaSplits, dot1qVlanSplits, scheduler_);
   machines_.run<LfibSplitDot1qVlanSm>(lfib, dot1qVlanSplits, cleanup, dot1qVlanHolds->reverse(), output, scheduler_);
 
-  machines_.run<LfibSplitCleanupSm>(mplsConfig, backlog, cleanup, scheduler_);
+  machines_.run<LfibSplitCleanupSm>(mplsConfig, backlog, cleanup, scheduler_, sweepGate);
+  machines_.run<LfibSplitGrSm>(grState, output);
 
   machines_.run<RouteKeyLfibSplitDecapProgrammedSm>(transitLfibHwStatus, decapLfibHwStatus, decapVias, lfib,
                                                     programmed);

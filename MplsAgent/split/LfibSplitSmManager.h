@@ -1,8 +1,10 @@
 #pragma once
+#include "MplsAgent/state/MplsGrState.h"
 #include "MplsAgent/state/Status.h"
 #include "platform/kiv/Machines.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/zok/Backlog.h"
+#include "platform/zok/SweepTimer.h"
 
 // From the merged LFIB to the outputs, from which the hardware is programmed.
 //
@@ -37,6 +39,8 @@ class LfibSplitSmManager final : public Kiv::StateMachine {
     Ptr<const Mpls::Config> mplsConfig;
     Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus, decapLfibHwStatus;
     Ptr<const Zok::Backlog> backlog;  // of all who fill the merged LFIB
+    Ptr<Zok::SweepGate> sweepGate;
+    Ptr<MplsGrState> grState = Lumo::make<MplsGrState>();
   };
 
   // The status has the outputs, and the records that the split shares with the merge of the hardware's status.

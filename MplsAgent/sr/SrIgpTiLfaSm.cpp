@@ -15,7 +15,7 @@ SrIgpTiLfaSm::SrIgpTiLfaSm(const SrIgpMplsSource& igp, const SrInputs& inputs)
       lfibGenSourceColl_(inputs.lfibGenSourceColl),
       surroundings_{inputs.memtab.store(),  inputs.scheduler,     inputs.mplsConfig,
                     inputs.routingHwStatus, inputs.cspfClientDir, inputs.topoDbExportDir},
-      leftoverTask_(this, inputs.scheduler, "TiLfaLeftoverTask", [this] { withdrawLeftovers(); }) {
+      leftoverTask_(this, inputs.scheduler, inputs.sweepGate, "TiLfaLeftoverTask", [this] { withdrawLeftovers(); }) {
   watch<SrContext::srIgpCtxAttr>(srContext_, [this](const std::string& igpName) {
     if (igpName == igp_.igpName) updateTiLfaSms();
   });
@@ -25,7 +25,7 @@ SrIgpTiLfaSm::SrIgpTiLfaSm(const SrIgpMplsSource& igp, const SrInputs& inputs)
 }
 
 void SrIgpTiLfaSm::handleInitialized() {
-  leftoverTask_.scheduleTaskDelay(SrPublishedTablesSm::kLeftoverTime);
+  leftoverTask_.start(SrPublishedTablesSm::kLeftoverTime);
   updateTiLfaSms();
 }
 
@@ -35,7 +35,7 @@ void SrIgpTiLfaSm::updateTiLfaSms() {
   const TiLfa::PrefixFecs v4 = prefixFecs(igp_.v4Pfx), v6 = prefixFecs(igp_.v6Pfx);
   const bool sourcesOn = v4.fecConfigMap && (v6.fecConfigMap || igp_.v6Pfx == Source{});
   if (ctx && sourcesOn && TiLfa::CspfClient::serves(igp_.igpSource)) {
-    leftoverTask_.stopTimerTask();
+    leftoverTask_.stop();
     tiLfaRootSm_.ensure(surroundings_, ctx, v4, v6);
   } else {
     tiLfaRootSm_.drop();

@@ -26,7 +26,7 @@ class SrIgpTiLfaSm final : public Kiv::StateMachine {
   Kiv::Slot<TiLfa::RootSm, Kiv::Replace::dropFirst, TiLfa::Surroundings, Kiv::Ptr<SrIgpContext>, TiLfa::PrefixFecs,
             TiLfa::PrefixFecs>
       tiLfaRootSm_;
-  Zok::TimerTask leftoverTask_;
+  Zok::SweepTimer leftoverTask_;
 };
 
 // Makes the table of backup tunnels. An earlier run's routes and tunnels still lead into that run's backup tunnels

@@ -6,6 +6,7 @@
 #include "platform/mpls/config/Config.h"
 #include "platform/routing/HardwareStatus.h"
 #include "platform/routing/ProtocolAgentModelStatus.h"
+#include "platform/zok/SweepTimer.h"
 #include "platform/zok/TaskScheduler.h"
 
 namespace MplsAgent {
@@ -15,6 +16,7 @@ struct SrInputs {
   // Shared memory, where the tables of an IGP are mounted when it comes.
   AgentBase::Mounts memtab;
   Kiv::Ptr<Zok::TaskScheduler> scheduler;
+  Kiv::Ptr<Zok::SweepGate> sweepGate;
   Kiv::Ptr<SrContext> srContext;
   Kiv::Ptr<const Mpls::Config> mplsConfig;
   Kiv::Ptr<const L3::ProtocolAgentModelStatus> protocolAgentModelStatus;

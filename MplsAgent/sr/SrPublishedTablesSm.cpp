@@ -9,12 +9,14 @@ TRACE_MODULE("SegmentRoutingSm");
 using Tunnel::TunnelTable::IgpTunnelTable;
 
 SrPublishedTablesSm::SrPublishedTablesSm(const SrIgpMplsSource& igp, Kiv::Ptr<const SrContext> srContext,
-                                         AgentBase::Mounts memtab, Kiv::Ptr<Zok::TaskScheduler> scheduler)
+                                         AgentBase::Mounts memtab, Kiv::Ptr<Zok::TaskScheduler> scheduler,
+                                         Kiv::Ptr<Zok::SweepGate> sweepGate)
     : igp_(igp),
       srContext_(std::move(srContext)),
       memtab_(std::move(memtab)),
       scheduler_(std::move(scheduler)),
-      leftoverTask_(this, scheduler_, "SrLeftoverTask", [this] { handleSrIgpCtx(); }),
+      sweepGate_(std::move(sweepGate)),
+      leftoverTask_(this, scheduler_, sweepGate_, "SrLeftoverTask", [this] { handleSrIgpCtx(); }),
       walks_(this, scheduler_, "SrPublishedTablesSm") {
   watch<SrContext::srIgpCtxAttr>(srContext_, [this](const std::string& igpName) {
     if (igpName == igp_.igpName) handleSrIgpCtx();
@@ -25,21 +27,22 @@ void SrPublishedTablesSm::handleInitialized() {
   if (srContext_->srIgpCtxHas(std::string(igp_.igpName)))
     handleSrIgpCtx();
   else
-    leftoverTask_.scheduleTaskDelay(kLeftoverTime);
+    leftoverTask_.start(kLeftoverTime);
 }
 
 // A producer without tables withdraws what it finds.
 void SrPublishedTablesSm::handleSrIgpCtx() {
   const std::string igpName(igp_.igpName);
   TRACE_HANDLER(igpName);
-  leftoverTask_.stopTimerTask();
+  leftoverTask_.stop();
   walks_.clear();
   const auto ctx = srContext_->srIgpCtx(igpName);
   for (const Zonet::AddressFamily af : kSrFamilies) {
     const std::string name(igp_.commonLibTableName(af));
     if (name.empty()) continue;
     srLibProducerSm_[af].ensure(ctx ? ctx->llbt(af) : nullptr, ctx ? ctx->plbt(af) : nullptr,
-                                memtab_.write("mpls/labelBindingTables/" + name), scheduler_);
+                                memtab_.write("mpls/labelBindingTables/" + name), scheduler_,
+                                ctx ? sweepGate_ : nullptr);
   }
   if (ctx) return;
   withdrawTunnels(Kiv::Ptr<Tunnel::TunnelTable::SrTunnelTableBase>(memtab_.tunnels(igp_.tunnelTableId)));

@@ -19,12 +19,13 @@ class SrPublishedTablesSm final : public Kiv::StateMachine {
   static constexpr Kiv::Seconds kLeftoverTime = 60;
 
   SrPublishedTablesSm(const SrIgpMplsSource& igp, Kiv::Ptr<const SrContext> srContext, AgentBase::Mounts memtab,
-                      Kiv::Ptr<Zok::TaskScheduler> scheduler);
+                      Kiv::Ptr<Zok::TaskScheduler> scheduler, Kiv::Ptr<Zok::SweepGate> sweepGate);
 
  private:
-  using Producer = Kiv::Slot<CommonLibMemtab::CommonLibProducerSm, Kiv::Replace::buildFirst,
-                             Kiv::Ptr<const Mpls::LabelBindingTable>, Kiv::Ptr<const Mpls::LabelBindingTableColl>,
-                             Kiv::Ptr<CommonLibMemtab::LabelBindingTable>, Kiv::Ptr<Zok::TaskScheduler>>;
+  using Producer =
+      Kiv::Slot<CommonLibMemtab::CommonLibProducerSm, Kiv::Replace::buildFirst, Kiv::Ptr<const Mpls::LabelBindingTable>,
+                Kiv::Ptr<const Mpls::LabelBindingTableColl>, Kiv::Ptr<CommonLibMemtab::LabelBindingTable>,
+                Kiv::Ptr<Zok::TaskScheduler>, Kiv::Ptr<Zok::SweepGate>>;
 
   void handleInitialized() override;
   void handleSrIgpCtx();
@@ -34,8 +35,9 @@ class SrPublishedTablesSm final : public Kiv::StateMachine {
   const Kiv::Ptr<const SrContext> srContext_;
   const AgentBase::Mounts memtab_;
   const Kiv::Ptr<Zok::TaskScheduler> scheduler_;
+  const Kiv::Ptr<Zok::SweepGate> sweepGate_;
   std::map<Zonet::AddressFamily, Producer> srLibProducerSm_;
-  Zok::TimerTask leftoverTask_;
+  Zok::SweepTimer leftoverTask_;
   Zok::WalkQueue walks_;
 };
 

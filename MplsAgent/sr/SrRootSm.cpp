@@ -21,7 +21,7 @@ void SrRootSm::handleInitialized() {
   TRACE_HANDLER();
   inputs_.srContext->dedupTiLfaTunnelTableIs(makeDedupTiLfaTunnelTable(inputs_));
   for (const SrIgpMplsSource& igp : kSrIgps) {
-    machines_.run<SrPublishedTablesSm>(igp, inputs_.srContext, inputs_.memtab, inputs_.scheduler);
+    machines_.run<SrPublishedTablesSm>(igp, inputs_.srContext, inputs_.memtab, inputs_.scheduler, inputs_.sweepGate);
     machines_.run<SrIgpTiLfaSm>(igp, inputs_);
   }
   followEach<Dir::entityPtrAttr>(srCorestoreDir_, [this](const std::string& igpName, const auto& entity, const auto&) {

@@ -6,6 +6,12 @@
 
 namespace MplsAgent {
 
+// The class of the stages after a switchover, and those that the agent takes part in.
+inline constexpr char kSwitchover[] = "switchover";
+inline constexpr char kRibInitialized[] = "RibInitialized";
+inline constexpr char kTunnelTablesReady[] = "TunnelTablesReady";
+inline constexpr char kSystemLfibReady[] = "SystemLfibReady";
+
 // How far the agent has caught up after a switchover: the label sources whose bindings it turns into routes, those
 // whose finished LFIBs it takes over, and the two stages that wait for them.
 class MplsGrState final : public Kiv::Entity {
@@ -32,9 +38,10 @@ class MplsGrState final : public Kiv::Entity {
   KIV_VALUE(uint64_t, transitViaSetSeqNum)
   KIV_VALUE(uint64_t, transitMplsViaSeqNum)
   KIV_VALUE(uint64_t, transitExtFecViaSeqNum)
-};
 
-// All of it, a line each.
-std::ostream& operator<<(std::ostream& out, const MplsGrState& state);
+ public:
+  // All of it, a line each, behind so many blanks.
+  void dumpState(std::ostream& out, unsigned indent) const;
+};
 
 }  // namespace MplsAgent

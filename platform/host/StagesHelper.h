@@ -41,6 +41,7 @@ class StagesHelper final : public Lumo::Object {
   StagesHelper(std::string stageClass, Ptr<Stage::AgentStatus> agentStatus, CAgent* agent);
 
   void waitForStage(const std::string& stage);
+  // A stage that is complete already, be it from an earlier life, is not recorded again.
   void doStageComplete(const std::string& stage);
   bool stageComplete(const std::string& stage) const;
 

@@ -27,11 +27,12 @@ void presentIs(Shared& shared, const typename Attribute::Before& entry, bool pre
 }  // namespace
 
 CommonLibProducerSm::CommonLibProducerSm(Ptr<const Table> localLbt, Ptr<const Peers> peerLbtColl, Ptr<Shared> memtabLbt,
-                                         Ptr<Zok::TaskScheduler> scheduler)
+                                         const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate)
     : local_(localLbt ? std::move(localLbt) : Lumo::make<Table>()),
       peers_(peerLbtColl ? std::move(peerLbtColl) : Lumo::make<Peers>()),
       shared_(std::move(memtabLbt)),
-      walks_(this, std::move(scheduler), "CommonLibProducerSm") {
+      sweepTimer_(this, scheduler, std::move(sweepGate), "CommonLibProducerSweep", [this] { sweep(); }),
+      walks_(this, scheduler, "CommonLibProducerSm") {
   using Binding = Table::bindingAttr;
   const auto localFec = [this](const FwdEqvClass& fec) { handleLocalFec(fec); };
   watch<Table::filteredFecAttr>(local_, localFec);
@@ -61,7 +62,10 @@ void CommonLibProducerSm::handleInitialized() {
   walks_.add(local_->filteredFec(), [this](const auto& filtered) { handleLocalFec(filtered.k); });
   walks_.add(local_->binding(), [this](const FecLabelSet& binding) { handleLocalBinding(binding); });
   for (const Table& table : peers_->bindingTable()) handlePeerTable(Ptr<const Table>(&table));
+  sweepTimer_.start(0);
+}
 
+void CommonLibProducerSm::sweep() {
   walks_.add(shared_->localLbtLabel(), [this](const auto& label) { handleLocalLabel(label); });
   walks_.add(shared_->peerLbtLabel(), [this](const auto& label) { handlePeerLabel(label); });
   const auto localFec = [this](const auto& entry) { handleLocalFec(entry.key()); };

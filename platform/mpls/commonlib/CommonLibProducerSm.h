@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/mpls/bindings/LabelBindingTable.h"
 #include "platform/mpls/commonlib/LabelBindingTable.h"
+#include "platform/zok/SweepTimer.h"
 #include "platform/zok/WalkQueue.h"
 
 namespace CommonLibMemtab {
@@ -12,13 +13,16 @@ using Lumo::Ptr;
 // of a peer that goes whole. The end withdraws everything, unless a successor has taken over.
 class CommonLibProducerSm final : public Kiv::StateMachine {
  public:
-  // Without tables there are no bindings: the machine only withdraws what it finds.
+  // Without tables there are no bindings: the machine only withdraws what it finds. While the gate is closed the
+  // tables are still being filled, and what the machine has found stays.
   CommonLibProducerSm(Ptr<const Mpls::LabelBindingTable> localLbt, Ptr<const Mpls::LabelBindingTableColl> peerLbtColl,
-                      Ptr<LabelBindingTable> memtabLbt, Ptr<Zok::TaskScheduler> scheduler);
+                      Ptr<LabelBindingTable> memtabLbt, const Ptr<Zok::TaskScheduler>& scheduler,
+                      Ptr<Zok::SweepGate> sweepGate = nullptr);
 
  private:
   void handleInitialized() override;
   void handleDelete() override;
+  void sweep();
   // For a binding or a table that is there or has gone: looks again at all that it says.
   void handleLocalBinding(const Mpls::FecLabelSet& binding);
   void handlePeerBinding(const Mpls::RouterId& router, const Mpls::FecLabelSet& binding);
@@ -32,6 +36,7 @@ class CommonLibProducerSm final : public Kiv::StateMachine {
   const Ptr<const Mpls::LabelBindingTable> local_;
   const Ptr<const Mpls::LabelBindingTableColl> peers_;
   const Ptr<LabelBindingTable> shared_;
+  Zok::SweepTimer sweepTimer_;
   Zok::WalkQueue walks_;
 };
 

@@ -2,6 +2,7 @@
 #include "platform/memtab/Table.h"
 #include "platform/mpls/bindings/FecLabelSet.h"
 #include "platform/mpls/types/RouterId.h"
+#include "platform/protocols/LdpIdentifier.h"
 
 // How a label protocol publishes its bindings in shared memory. Entries stand for themselves: a label is bound while
 // its entry is there, and what is said of a FEC without a label waits for one. A CommonLibConsumerSm repeats all of it,
@@ -54,6 +55,15 @@ struct RouterIdFecKey {
   size_t hash() const { return routerId.hash() + fec.hash(); }
 };
 
+// The router that a FEC's label has been advertised to.
+struct LdpIdentifierFecKey {
+  Ldp::LdpIdentifier ldpId;
+  Mpls::FwdEqvClass fec;
+  KIV_FIELDS(CommonLibMemtab::LdpIdentifierFecKey, ldpId, fec)
+  const LdpIdentifierFecKey& key() const { return *this; }
+  size_t hash() const { return Kiv::mixHash(0, Mpls::RouterId{.rtrIdValue = ldpId.lsrId}.hash()) + fec.hash(); }
+};
+
 // When a binding last got a label, in seconds of UTC.
 struct LocalLbtLastUpdateEntry {
   Mpls::FwdEqvClass fec;
@@ -71,6 +81,7 @@ struct PeerLbtLastUpdateEntry {
 
 class LabelBindingTable final : public Kiv::Entity {
   KIV_TABLE(LocalLbtLabelKey, localLbtLabel)
+  KIV_TABLE(LdpIdentifierFecKey, localLbtAdvertisedTo)
   // FECs that the protocol's filters keep out of label forwarding.
   KIV_TABLE(FecEntry, localLbtFilteredFec)
   // FECs whose packets may carry an entropy label.

@@ -16,10 +16,11 @@ LabelTagVlanMapIoctlHelper::LabelTagVlanMapIoctlHelper(const std::string& produc
                                                        const Kiv::Ptr<Zok::TaskScheduler>& scheduler,
                                                        const AgentBase::Mounts& corestore,
                                                        Kiv::Ptr<Zok::IoctlDrvInterface> driver,
-                                                       const std::string& labelBlockAllocationName)
+                                                       const std::string& labelBlockAllocationName,
+                                                       Kiv::Ptr<Zok::SweepGate> sweepGate)
     : driver_(std::move(driver)),
       record_(corestore.write("mpls/labelTagVlanMap/" + producer + "/" + labelBlockAllocationName)),
-      sweepTimer_(this, scheduler, "sweepStaleEntries", [this] { sweepStaleEntries(); }),
+      sweepTimer_(this, scheduler, std::move(sweepGate), "sweepStaleEntries", [this] { sweepStaleEntries(); }),
       walks_(this, scheduler, "sweepStaleEntries") {}
 
 void LabelTagVlanMapIoctlHelper::handleInitialized() { record_->runIs(record_->run() + 1); }
@@ -39,7 +40,7 @@ void LabelTagVlanMapIoctlHelper::labeltag_vlan_map(uint32_t label, uint16_t tag,
   if (done && !add) record_->labelTagDel({label, tag});
 }
 
-void LabelTagVlanMapIoctlHelper::sweepStaleEntriesSchedule() { sweepTimer_.scheduleTaskDelay(kSweepDelay); }
+void LabelTagVlanMapIoctlHelper::sweepStaleEntriesSchedule() { sweepTimer_.start(kSweepDelay); }
 
 void LabelTagVlanMapIoctlHelper::sweepStaleEntries() {
   TRACE_HANDLER();

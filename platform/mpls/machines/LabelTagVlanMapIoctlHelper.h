@@ -3,6 +3,7 @@
 #include "platform/kiv/Kiv.h"
 #include "platform/mpls/status/LfibL2EvpnStatus.h"
 #include "platform/zok/IoctlDrv.h"
+#include "platform/zok/SweepTimer.h"
 #include "platform/zok/WalkQueue.h"
 
 namespace Mpls {
@@ -22,7 +23,7 @@ class LabelTagVlanMapIoctlHelper final : public Kiv::StateMachine {
   // The record lies at "mpls/labelTagVlanMap/<producer>/<labelBlockAllocationName>".
   LabelTagVlanMapIoctlHelper(const std::string& producer, const Kiv::Ptr<Zok::TaskScheduler>& scheduler,
                              const AgentBase::Mounts& corestore, Kiv::Ptr<Zok::IoctlDrvInterface> driver,
-                             const std::string& labelBlockAllocationName);
+                             const std::string& labelBlockAllocationName, Kiv::Ptr<Zok::SweepGate> sweepGate);
 
   // Without VLANs and flags it removes the label.
   void vpn_label_vlan_id_map(uint32_t label, uint32_t vlanIpv4, uint32_t vlanIpv6, bool cw, bool fl, bool dot1qXlate,
@@ -40,7 +41,7 @@ class LabelTagVlanMapIoctlHelper final : public Kiv::StateMachine {
 
   const Kiv::Ptr<Zok::IoctlDrvInterface> driver_;
   const Kiv::Ptr<LabelTagVlanMapRecord> record_;
-  Zok::TimerTask sweepTimer_;
+  Zok::SweepTimer sweepTimer_;
   Zok::WalkQueue walks_;
 };
 

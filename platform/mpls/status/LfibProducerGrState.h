@@ -9,6 +9,8 @@ class LfibProducerGrState final : public Kiv::Entity {
  public:
   explicit LfibProducerGrState(LFib::Source source) : source_(source) {}
   KIV_KEY(LFib::Source, source)
+  // The other agent has filled it again.
+  KIV_VALUE(bool, inputReady)
 };
 
 }  // namespace Mpls

@@ -10,9 +10,16 @@ class LibProducerGrState final : public Kiv::Entity {
   explicit LibProducerGrState(LFib::Source source) : source_(source) {}
   KIV_KEY(LFib::Source, source)
   KIV_VALUE(bool, tunnelProducer)
+  // Its bindings are back, its FECs have their next hops, its routes are made. None is ever taken back.
+  KIV_VALUE(bool, inputReady)
+  KIV_VALUE(bool, fibSmReady)
+  KIV_VALUE(bool, lfibGenSmReady)
+  // No work waits on the next hops, whether they come from the FIB or from a resolver; none on the routes.
   KIV_VALUE(bool, fibSmBacklogEmpty)
   KIV_VALUE(bool, nexthopSmBacklogEmpty)
   KIV_VALUE(bool, lfibGenSmBacklogEmpty)
+  // How many changes its tunnel table had seen at lfibGenSmReady.
+  KIV_VALUE(uint64_t, tunnelTableSeqNum)
 };
 
 }  // namespace Mpls

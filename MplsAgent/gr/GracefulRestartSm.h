@@ -1,0 +1,73 @@
+#pragma once
+#include <map>
+
+#include "MplsAgent/state/LfibMemtabInput.h"
+#include "MplsAgent/state/MplsGrState.h"
+#include "MplsAgent/state/SrContext.h"
+#include "platform/fib/RouteStatus.h"
+#include "platform/host/StagesHelper.h"
+#include "platform/kiv/Machines.h"
+#include "platform/mpls/commonlib/LabelBindingTable.h"
+
+// When the agent has caught up after a switchover.
+//
+// The hardware goes on forwarding by what the earlier run has published, while all agents start anew and fill their
+// tables again, each in its own time. Others wait for two stages: "TunnelTablesReady", when the tunnels are back, and
+// "SystemLfibReady", when the label routes are. Nothing here takes part in making those. It only watches, and writes
+// what it sees into MplsGrState, which an operator reads with "DUMP_GR_STATE".
+//
+// A label source that is waited for is a producer. One whose routes are made here from label bindings goes through a
+// chain of three links. Each is set when the one before is and no work of its own waits, and is never taken back:
+//
+//   inputReady      its protocols' tables have settled, and are imported     InputReadySm
+//   fibSmReady      its FECs have their next hops                            ProducerReadySm
+//   lfibGenSmReady  its routes and tunnels are made                          MplsGrSm
+//
+// One whose LFIB another agent makes has only the first. Work that waits is counted in a Zok::Backlog for each link.
+// As a change passes from one link to the next inside its notice, the next is busy before the first is seen to be idle.
+//
+// Never waited for: an idle event loop, which all agents share; the answer for a single address; RSVP tunnels; TI-LFA;
+// the hardware, which may itself be waiting for the stage. The stages have no time limit. What the earlier run has left
+// is swept away only after them, and that wait has one (see MplsAgentRoot).
+namespace MplsAgent {
+
+class MplsGrSm;
+
+// Holds the machines that judge a graceful restart, those of a producer while that has an entry in MplsGrState.
+class GracefulRestartSm final : public Kiv::StateMachine {
+ public:
+  struct Inputs {
+    Kiv::Ptr<MplsGrState> grState;
+    Kiv::Ptr<AgentBase::StagesHelper> stagesHelper;
+    Kiv::Ptr<const LfibMemtabInput> lfibMemtabInput;
+    Kiv::Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable;
+    Kiv::Ptr<const SrContext> srContext;
+    Kiv::Ptr<const Memtab::Fib::RouteTable> routeStatus;
+    Memtab::Fib::Adjacencies adjacencies;
+    Kiv::Ptr<const Zok::Backlog> ldpImportBacklog;
+    Kiv::Ptr<const Zok::Backlog> outputBacklog;  // of the merge and the split
+    Kiv::Ptr<Zok::TaskScheduler> scheduler;
+  };
+
+  explicit GracefulRestartSm(Inputs inputs);
+  ~GracefulRestartSm() override;
+
+  // Also for a stage that an earlier life has completed: this one has yet to catch up.
+  void doStage(const std::string& stage);
+
+ private:
+  using Source = Mpls::LFib::Source;
+
+  void handleInitialized() override;
+  void handleLibProducer(Source source);
+  void handleLfibProducer(Source source);
+  void maybeSetupGrSrInputReadySm(const Kiv::Ptr<Mpls::LibProducerGrState>& producer, Kiv::Machines& machines) const;
+  void maybeStartSystemLfibReady();
+
+  const Inputs in_;
+  bool systemLfibReadyRequested_ = false;
+  Kiv::Ptr<MplsGrSm> grSm_;
+  std::map<Source, Kiv::Machines> readySms_;
+};
+
+}  // namespace MplsAgent

@@ -1,0 +1,482 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <deque>
+
+#include "platform/kiv/value/Text.h"
+#include "testbed/Fib.h"
+#include "testbed/Igp.h"
+#include "testbed/Published.h"
+#include "testbed/Refill.h"
+#include "testbed/Seeds.h"
+#include "testbed/TestAgent.h"
+
+// Switchovers of the running agent. What it must have published when is judged by an agent that has started on the
+// final inputs, and by what the writers have said so far.
+namespace MplsAgent {
+namespace {
+
+using Kiv::Ptr, Mpls::LFib::Source, Testbed::Igp, Testbed::Lines, Testbed::Refill, Testbed::text;
+using testing::IsSupersetOf;
+
+enum Writer { kLdp, kIgp, kAdjacencies, kFibRoutes, kVpn, kResolver, kWriters };
+
+struct Switches {
+  bool ldp = true, igp = true, proxy = true;
+  auto operator<=>(const Switches&) const = default;
+};
+
+// The agents around one router.
+struct Others {
+  explicit Others(Testbed::Router& itsRouter) : router(itsRouter) {
+    router.config->mplsRoutingIs(true);
+    ldp.neighbourIs(via(3).nextHop, ldp.peer(3));
+    igp.neighbourIs(via(2), Igp::isis(2));
+    igp.neighbourIs(via(4), Igp::isis(4));  // which has no SRGB
+  }
+  static Mpls::FibVia via(int n) { return {Zonet::IpGenAddr(text("10.0.1.", n)), Zonet::IntfId(text("Ethernet", n))}; }
+
+  void switchesIs(const Switches& on) const {
+    ldp.runningIs(on.ldp);
+    on.igp ? igp.enable(Igp::isis(1), {40000, 1000}) : igp.disable();
+    router.config->srProxySegDefaultPopIs(on.proxy);
+  }
+  // Of any writer but the resolver.
+  Refill refill(int writer) const {
+    const Refill all[] = {Refill(*ldp.bindings), Refill(*igp.tables), Refill(fib.tableOf(Memtab::Fib::FecId{2})),
+                          Refill(*fib.routes), Refill(*vpn)};
+    return all[writer];
+  }
+  void emptyTables() const {
+    ldp.bindings->localLbtLabelDelAll(), ldp.bindings->peerLbtLabelDelAll();
+    igp.tables->prefixSegmentDelAll(), igp.tables->globalBlockDelAll(), igp.tables->srRouteDelAll();
+    fib.tableOf(Memtab::Fib::FecId{2}).fecDelAll(), fib.routes->routeDelAll();
+    empty(*vpn);
+    resolver.answers->vrfDelAll(), resolver.ways->vrfDelAll();
+  }
+  static void empty(Mpls::LfibStatus& lfib) {
+    lfib.lfibRouteDelAll(), lfib.viaSetDelAll(), lfib.mplsViaDelAll(), lfib.ipLookupViaDelAll();
+  }
+
+  Testbed::Router& router;
+  const Testbed::Ldp ldp{router};
+  const Igp igp{router};
+  const Testbed::Fib fib{router};
+  const Testbed::Resolver resolver{router};
+  const Ptr<Mpls::LfibStatus> vpn = router.lfibOf("bgpL3Vpn");
+};
+
+// An entry of a writer's table, and whether it is there before the switchover and after it.
+struct Entry {
+  Writer writer;
+  std::function<void(const Others&)> write;
+  bool before = true, after = true;
+};
+using World = std::vector<Entry>;
+
+// By its number a prefix has labels of LDP, of IS-IS, or of both, which may lead into each other; or it is a proxy
+// segment or one of IPv6.
+void addPrefix(World& world, uint32_t n, bool before, bool after) {
+  const auto add = [&](Writer writer, auto write) { world.push_back({writer, write, before, after}); };
+  enum Kind { ldpOnly, srOnly, srV6, proxy, srToLdp, ldpToSr };
+  const auto kind = static_cast<Kind>(n % 6);
+  const Zonet::IpGenPrefix prefix(kind == srV6 ? text("2001:db8::", n, "/128") : text("10.9.0.", n, "/32"));
+  if (kind == ldpOnly || kind == ldpToSr) add(kLdp, [=](const Others& o) { o.ldp.localLabelIs(prefix, 3000 + n); });
+  if (kind == ldpOnly || kind == srToLdp)
+    add(kLdp, [=](const Others& o) { o.ldp.peerLabelIs(o.ldp.peer(3), prefix, 4000 + n); });
+  if (kind == ldpOnly) add(kResolver, [=](const Others& o) { o.resolver.answerIs(prefix.ipGenAddr(), 7); });
+  if (kind == srToLdp) add(kFibRoutes, [=](const Others& o) { o.fib.routeIs(prefix, {3}); });
+  if (kind == ldpOnly) return;
+  const uint8_t flags = kind == proxy ? Memtab::SegmentRouting::PrefixSegmentInfo::kProxy : 0;
+  add(kIgp, [=](const Others& o) { o.igp.prefixSegmentIs({prefix}, {{n}, flags, Igp::isis(9)}); });
+  if (kind != srToLdp) add(kIgp, [=](const Others& o) { o.igp.routeIs({prefix}, {kind == proxy ? 4u : 2u}); });
+}
+
+void addVpnLabel(World& world, uint32_t n, bool before, bool after) {
+  const auto add = [&](auto write) { world.push_back({kVpn, write, before, after}); };
+  const Mpls::LfibViaKey via{Source::bgpL3Vpn, Mpls::LfibViaType::ipLookup, n};
+  Mpls::LfibViaSet viaSet({n, Source::bgpL3Vpn});
+  viaSet.viaKeyIs(0, via);
+  add([=](const Others& o) { o.vpn->ipLookupViaIs({via, L3::VrfName("red"), Mpls::PayloadType::ipv4_}); });
+  add([=](const Others& o) { o.vpn->viaSetIs(viaSet); });
+  add([=](const Others& o) {
+    o.vpn->lfibRouteIs({.routeKey = {7000 + n}, .viaSetKey = viaSet.key(), .source = Source::bgpL3Vpn});
+  });
+}
+
+World randomWorld(std::mt19937& random) {
+  World world{
+      {kIgp,
+       [](const Others& o) {
+         o.igp.globalBlockIs(Igp::isis(2), {52000, 1000});
+       }},
+      {kResolver, [](const Others& o) { o.resolver.wayIs(7, o.via(3).nextHop, o.via(3).intf); }},
+      {kResolver, [](const Others& o) { o.resolver.answers->vrfIs(L3::DEFAULT_NS); }},
+  };
+  for (uint64_t n : {2, 3, 4})
+    world.push_back({kAdjacencies, [=](const Others& o) {
+                       const Mpls::FibVia via = o.via(static_cast<int>(n));
+                       o.fib.adjacencyIs({{n}, {{via.nextHop, via.intf}}});
+                     }});
+  for (uint32_t n = 1; n <= 24; ++n) (n <= 18 ? addPrefix : addVpnLabel)(world, n, random() % 5, random() % 5);
+  std::ranges::shuffle(world, random);
+  return world;
+}
+
+// Which id a tunnel has depends on history.
+Lines tunnelsWithoutIds(const Testbed::Router& router) {
+  Lines lines;
+  for (std::string line : Testbed::tunnels(router)) {
+    const size_t id = line.find("0x");
+    lines.insert(line.erase(id, line.find(' ', id) - id));
+  }
+  return lines;
+}
+
+struct Published {
+  explicit Published(const Testbed::Router& router)
+      : routes(Testbed::labelRoutes(router)), tunnels(tunnelsWithoutIds(router)), rest(Testbed::requests(router)) {
+    rest.merge(Testbed::srBindings(router));
+    for (const auto& lfib : {router.decap, router.transit})
+      rest.insert(text(lfib->name(), lfib->viaSets(), " via sets, ", lfib->mplsVias() + lfib->ipLookupVias(), " vias"));
+  }
+  Lines routes, tunnels, rest;
+};
+
+Published freshAgent(const World& world, const Switches& on) {
+  Testbed::Router router;
+  const Others others(router);
+  others.switchesIs(on);
+  for (const Entry& entry : world)
+    if (entry.after) entry.write(others);
+  router.start();
+  router.runFor(70);
+  return Published(router);
+}
+
+struct Observer final : Kiv::StateMachine {
+  using StateMachine::watch;
+  void handleInitialized() override {}
+};
+
+class Switchover : AgentHost {
+ public:
+  explicit Switchover(std::mt19937& random) : random_(random), world_(randomWorld(random)) {}
+
+  void run() {
+    runBefore();
+    switchover();
+    refill();
+    if (!neverCompletes_) expectDoneWithin10s();
+    if (chance(3)) crashAndStart();
+    runFor(lastStart_ + 400 - host.scheduler()->currentTime());
+    judge();
+  }
+  // Of the routes at the end.
+  std::set<Source> sources() const {
+    std::set<Source> result;
+    for (const auto& lfib : {decap, transit})
+      for (const Mpls::LfibRoute& route : lfib->lfibRoute()) result.insert(route.source);
+    return result;
+  }
+
+ private:
+  struct Record {
+    std::string stage;
+    Switches on;
+    Published published;
+  };
+
+  bool chance(uint32_t oneIn) { return random_() % oneIn == 0; }
+  bool done(Writer writer) const { return steps_[writer].empty() && neverCompletes_ != writer; }
+
+  void runBefore() {
+    if (switching_) on_ = {!chance(3), !chance(3), !chance(3)};
+    others_.switchesIs(on_);
+    for (const Entry& entry : world_)
+      if (entry.before) entry.write(others_);
+    start();
+    runFor(70);
+    host.scheduler()->sliceIs(1 + random_() % 5);
+  }
+
+  // What the earlier run has left would hide a stage that completes early, so half the runs begin without it.
+  void switchover() {
+    host.switchover();
+    if (chance(2)) {
+      Others::empty(*decap), Others::empty(*transit);
+      tunnels->entryDelAll();
+      shared<Tunnel::TunnelTable::SrTunnelTableBase>("tunnel/tunnelTable/isisSr")->entryDelAll();
+    }
+    others_.emptyTables();
+    for (int writer = 0; writer < kWriters; ++writer) planRefill(static_cast<Writer>(writer));
+    stoodBefore_ = standing();
+    observe();
+    afterStart();
+  }
+
+  // A writer may also have its table complete from the start, with or without saying so.
+  void planRefill(Writer writer) {
+    std::deque<std::function<void()>> writes, words;
+    for (const Entry& entry : world_)
+      if (entry.writer == writer && entry.after) writes.push_back([this, &entry] { entry.write(others_); });
+    const bool late = !chance(3);
+    if (writer == kResolver) {  // whose VRF comes with all its answers
+      writes = {[all = writes] { std::ranges::for_each(all, [](auto& write) { write(); }); }};
+    } else if (late || chance(2)) {
+      others_.refill(writer).begin();
+      for (Refill::Control* control : others_.refill(writer).controls) {
+        words.push_back([control] { control->controlReadyIs(true); });
+        words.push_back([control] { control->quiescedIs(true); });
+      }
+      std::ranges::shuffle(words, random_);
+      if (!neverCompletes_ && chance(25)) neverCompletes_ = writer, words.pop_back();
+    }
+    writes.insert(writes.end(), words.begin(), words.end());
+    for (const auto& step : writes) late ? steps_[writer].push_back(step) : step();
+  }
+
+  // In bursts, so that the agent has work left when a writer completes; and within 250 s.
+  void refill() {
+    for (uint32_t pauses = 5; !std::ranges::all_of(steps_, &std::deque<std::function<void()>>::empty);) {
+      auto& steps = steps_[random_() % kWriters];
+      for (uint32_t n = chance(3) ? 100 : random_() % 8; n && !steps.empty(); --n) {
+        const auto step = std::move(steps.front());
+        steps.pop_front();
+        step();
+      }
+      for (uint32_t turns = random_() % 30; turns--;) host.scheduler()->runNext();
+      if (pauses && chance(6)) --pauses, runFor(random_() % 50);
+      if (chance(20)) crashAndStart();
+      if (switching_ && chance(4)) {
+        bool* const which[] = {&on_.ldp, &on_.igp, &on_.proxy};
+        *which[random_() % 3] = !chance(3);
+        others_.switchesIs(on_);
+      }
+    }
+  }
+
+  void crashAndStart() {
+    crash();
+    start();
+    afterStart();
+  }
+  void afterStart() {
+    lastStart_ = host.scheduler()->currentTime();
+    while (!TestAgent::running->mplsAgentRoot()) host.scheduler()->runNext();
+    const auto& state = root().grState();
+    const auto neverBack = [&]<class Flag>(Flag) {
+      observer_->watch<MplsGrState::libProducerGrCollAttr, Flag>(
+          state, [](Source source, const bool* before) { EXPECT_FALSE(*before) << source; });
+    };
+    neverBack(Mpls::LibProducerGrState::inputReadyAttr());
+    neverBack(Mpls::LibProducerGrState::fibSmReadyAttr());
+    neverBack(Mpls::LibProducerGrState::lfibGenSmReadyAttr());
+  }
+
+  // Beside another agent that never lets the loop rest.
+  void expectDoneWithin10s() {
+    Zok::TaskScheduler& loop = *host.scheduler();
+    Zok::TimerTask busy(nullptr, host.scheduler(), "busy", [&] { busy.scheduleTask(); });
+    busy.scheduleTask();
+    const auto isDone = [] { return !root().grSm(); };
+    for (int tick = 0; tick < 100 && !isDone(); ++tick) {
+      for (int turn = 0; turn < 500 && !isDone(); ++turn) loop.runNext();
+      loop.currentTimeIs(loop.currentTime() + 0.1);
+    }
+    EXPECT_TRUE(isDone()) << dump();
+    EXPECT_EQ(root().grState()->ssoGrDone(), root().grState()->ssoGracefulRestart());
+    EXPECT_EQ(Testbed::stages(*this).size(), 3u);
+  }
+
+  // The labels, LDP tunnels and requests.
+  Lines standing() const {
+    Lines lines;
+    for (const auto& lfib : {decap, transit})
+      for (const Mpls::LfibRoute& route : lfib->lfibRoute()) lines.insert(text(lfib.get(), route.routeKey.label));
+    for (const auto& tunnel : tunnels->entry()) lines.insert(text("tunnel ", tunnel.tunnelId, tunnel.tep));
+    if (const auto requests = resolver.questions->vrf(defaultVrf))
+      for (const auto& address : requests->nexthop()) lines.insert(text("request ", address));
+    return lines;
+  }
+
+  void observe() {
+    for (const auto& lfib : {decap, transit})
+      observer_->watch<Mpls::LfibStatus::lfibRouteAttr>(lfib, [this, at = lfib.get()](const Mpls::RouteKey& key) {
+        if (!at->lfibRouteHas(key)) removed_.insert(text(at, key.label));
+      });
+    using Tunnels = Tunnel::TunnelTable::IgpTunnelTable;
+    observer_->watch<Tunnels::entryAttr>(tunnels, [this](const auto& id, const Tunnels::entryAttr::Before* before) {
+      if (!tunnels->entryHas(id)) removed_.insert(text("tunnel ", id, before->tep));
+    });
+    using Requests = Routing::NexthopConfig::vrfAttr;
+    observer_->watch<Requests, Routing::NexthopVrfConfig::nexthopAttr>(
+        resolver.questions, [this](const L3::VrfName&, const Zonet::IpGenAddr& address) {
+          if (!resolver.asked(address)) removed_.insert(text("request ", address));
+        });
+    observer_->watch<Requests>(resolver.questions, [this](const L3::VrfName&, const Routing::NexthopVrfConfig* gone) {
+      if (!gone) return;
+      for (const auto& address : gone->nexthop()) removed_.insert(text("request ", address));
+    });
+    observer_->watch<Stage::AgentStatus::completeAttr>(
+        central<Stage::AgentStatus>(Cell::path("stageAgentStatus/switchover/Mpls", 0)),
+        [this](const Stage::AgentStatusKey& key) { handleStage(key.stage); });
+  }
+
+  // Inside the notice that records the stage.
+  void handleStage(const std::string& stage) {
+    records_.push_back({stage, on_, Published(*this)});
+    if (stage == kRibInitialized) return;
+    SCOPED_TRACE(stage);
+    const MplsGrState& state = *root().grState();
+    EXPECT_TRUE(!on_.ldp || (done(kLdp) && done(kResolver)));
+    EXPECT_TRUE(!on_.igp || (done(kIgp) && done(kAdjacencies)));
+    if (stage == kTunnelTablesReady) {
+      if (!on_.ldp || neverCompletes_) return;
+      EXPECT_EQ(state.libProducerGrColl(Source::ldp)->tunnelTableSeqNum(), tunnels->entryControl().sequence());
+      return;
+    }
+    EXPECT_TRUE(done(kVpn));
+    EXPECT_TRUE(!on_.ldp || !on_.igp || done(kFibRoutes));
+    EXPECT_EQ(state.decapLfibRouteSeqNum(), decap->lfibRouteControl().sequence());
+    EXPECT_EQ(state.decapViaSetSeqNum(), decap->viaSetControl().sequence());
+    EXPECT_EQ(state.decapIpLookupViaSeqNum(), decap->ipLookupViaControl().sequence());
+    EXPECT_EQ(state.decapMulticastIpLookupViaSeqNum(), decap->multicastIpLookupViaControl().sequence());
+    EXPECT_EQ(state.transitLfibRouteSeqNum(), transit->lfibRouteControl().sequence());
+    EXPECT_EQ(state.transitViaSetSeqNum(), transit->viaSetControl().sequence());
+    EXPECT_EQ(state.transitMplsViaSeqNum(), transit->mplsViaControl().sequence());
+    EXPECT_EQ(state.transitExtFecViaSeqNum(), transit->extFecViaControl().sequence());
+  }
+
+  void judge() {
+    std::map<Switches, Published> fresh;
+    const auto atRest = [&](const Switches& on) -> const Published& {
+      if (!fresh.contains(on)) fresh.emplace(on, freshAgent(world_, on));
+      return fresh.at(on);
+    };
+    std::vector<std::string> stages;
+    for (const Record& record : records_) {
+      stages.push_back(record.stage);
+      if (record.stage == kRibInitialized) continue;
+      SCOPED_TRACE("early: " + record.stage);
+      EXPECT_THAT(record.published.tunnels, IsSupersetOf(atRest(record.on).tunnels));
+      if (record.stage != kSystemLfibReady) continue;
+      EXPECT_THAT(record.published.routes, IsSupersetOf(atRest(record.on).routes));
+    }
+    std::vector<std::string> eachOnce{kRibInitialized, kTunnelTablesReady, kSystemLfibReady};
+    if (neverCompletes_) eachOnce.resize(std::min<size_t>(stages.size(), 3));
+    EXPECT_EQ(stages, eachOnce);
+
+    for (const std::string& live : switching_ ? Lines() : standing())
+      EXPECT_FALSE(stoodBefore_.contains(live) && removed_.contains(live)) << "lost: " << live;
+
+    const Published now(*this);
+    EXPECT_EQ(now.routes, atRest(on_).routes);
+    EXPECT_EQ(now.tunnels, atRest(on_).tunnels);
+    EXPECT_EQ(now.rest, atRest(on_).rest);
+  }
+
+  std::mt19937& random_;
+  const World world_;
+  const Others others_{*this};
+  const bool switching_ = chance(3);  // sources come and go
+  Switches on_;
+  std::array<std::deque<std::function<void()>>, kWriters> steps_;  // that each writer has yet to take
+  std::optional<Writer> neverCompletes_;
+  Kiv::Seconds lastStart_ = 0;
+  Lines stoodBefore_, removed_;
+  std::vector<Record> records_;
+  const Ptr<Observer> observer_ = Kiv::machine<Observer>();
+};
+
+TEST(GracefulRestart, StagesCompleteWhenAllIsBackAndNothingLiveIsLost) {
+  std::set<Source> sources;
+  Testbed::forEachSeed(40, [&](std::mt19937& random) {
+    Switchover switchover(random);
+    switchover.run();
+    sources.merge(switchover.sources());
+  });
+  if (!Testbed::usualSeeds() || HasFailure()) return;
+  EXPECT_THAT(sources, IsSupersetOf({Source::bgpL3Vpn, Source::ldp, Source::isisSrV4Prefix, Source::isisSrV6Prefix,
+                                     Source::isisSrToLdp, Source::isisProxySegment, Source::ldpToIsisSr}));
+}
+
+struct GracefulRestartOfLdp : testing::Test, LdpLabel {
+  GracefulRestartOfLdp() {
+    config->mplsRoutingIs(true);
+    ldpSays();
+    resolverSays();
+    start();
+    runFor(70);
+  }
+};
+
+TEST_F(GracefulRestartOfLdp, ANormalStartWaitsForNobody) {
+  Refill(*ldp.bindings).begin();
+  restart();
+  idle();
+  EXPECT_FALSE(root().grSm());
+  EXPECT_FALSE(root().grState()->libProducerGrColl(Source::ldp)->inputReady());
+}
+
+TEST_F(GracefulRestartOfLdp, AFecKeepsItsTunnelWhenLdpComesLate) {
+  const Lines before = Testbed::tunnels(*this);
+  host.switchover();
+  ldp.runningIs(false);
+  runFor(1);
+  EXPECT_EQ(Testbed::tunnels(*this), before);
+
+  const Mpls::FwdEqvClass other("10.0.0.2/32");
+  ldp.localLabelDel(fec, 100);
+  ldp.localLabelIs(other, 101);
+  ldp.peerLabelIs(peer, other, 201);
+  resolver.answerIs(other.prefix().ipGenAddr(), 7);
+  ldp.runningIs(true);
+  runFor(1);
+  ldp.localLabelIs(fec, 100);
+  runFor(100);
+  EXPECT_THAT(Testbed::tunnels(*this), testing::AllOf(IsSupersetOf(before), testing::SizeIs(2)));
+}
+
+TEST_F(GracefulRestartOfLdp, SweepsBeginAfter300sThoughAWriterNeverCompletes) {
+  host.switchover();
+  Refill(*ldp.bindings).begin();
+  ldp.localLabelDel(fec, 100);
+  runFor(304);
+  EXPECT_EQ(transit->lfibRoutes(), 1u);
+  runFor(1);
+  EXPECT_EQ(transit->lfibRoutes(), 0u);
+  runFor(54);
+  EXPECT_EQ(tunnels->entrys(), 1u);
+  runFor(1);
+  EXPECT_EQ(tunnels->entrys(), 0u);
+  EXPECT_THAT(dump(), testing::HasSubstr("source=ldp\n      tunnelProducer=yes\n      inputReady=no\n"));
+}
+
+TEST_F(GracefulRestartOfLdp, MplsOffWithdrawsAtOnce) {
+  host.switchover();
+  ldp.runningIs(false);
+  Refill(*lfibOf("bgpL3Vpn")).begin();
+  runFor(1);
+  config->mplsRoutingIs(false);
+  idle();
+  EXPECT_EQ(transit->lfibRoutes() + tunnels->entrys(), 0u);
+  EXPECT_FALSE(resolver.asked(address));
+}
+
+TEST(GracefulRestart, WaitsForIsisOnlyUnderItsToggle) {
+  for (const bool waits : {true, false}) {
+    const Kiv::ToggleHeld toggle("SrGrSSOToggle", "Tunnel.json", waits);
+    Testbed::Router router;
+    const Others others(router);
+    others.switchesIs({.ldp = false});
+    router.start();
+    router.host.switchover();
+    others.refill(kIgp).begin();
+    router.runFor(10);
+    EXPECT_EQ(Testbed::stages(router).size(), waits ? 1u : 3u);
+  }
+}
+
+}  // namespace
+}  // namespace MplsAgent

@@ -1,0 +1,42 @@
+#pragma once
+#include "MplsAgent/state/MplsGrState.h"
+#include "platform/fib/ForwardingStatus.h"
+#include "platform/fib/RouteStatus.h"
+#include "platform/host/StagesHelper.h"
+#include "platform/kiv/Machines.h"
+#include "platform/zok/Backlog.h"
+
+namespace MplsAgent {
+
+// Completes the stages of a graceful restart, each once, and then sets ssoGrDone.
+//
+// "TunnelTablesReady" waits for the producers of tunnels. "SystemLfibReady" waits for all producers, since one of
+// tunnels may have come after the first stage, and then for their routes to reach the outputs. A producer that goes is
+// no longer waited for; but only from the next turn on, for it may just be being built anew.
+class MplsGrSm final : public Kiv::StateMachine {
+ public:
+  MplsGrSm(Kiv::Ptr<AgentBase::StagesHelper> stagesHelper, Kiv::Ptr<MplsGrState> grState,
+           Kiv::Ptr<const Memtab::Fib::RouteTable> routeStatus, Memtab::Fib::Adjacencies adjacencies,
+           Kiv::Ptr<const Zok::Backlog> outputBacklog, Kiv::Ptr<Zok::TaskScheduler> scheduler);
+
+  // Completes it at once if there is nothing to wait for.
+  void doStage(const std::string& stage);
+
+ private:
+  void handleInitialized() override;
+  void handleLfibGenSmReady(Mpls::LFib::Source source);
+  void calculateProgression();
+  void calculateTunnelReadyProgression();
+  void calculateSystemLfibProgression();
+  bool libProducersReady(bool onlyOfTunnels) const;
+
+  const Kiv::Ptr<AgentBase::StagesHelper> stagesHelper_;
+  const Kiv::Ptr<MplsGrState> grState_;
+  const Kiv::Ptr<const Memtab::Fib::RouteTable> routeStatus_;
+  const Memtab::Fib::Adjacencies adjacencies_;
+  const Kiv::Ptr<const Zok::Backlog> outputBacklog_;
+  Kiv::Ptr<Kiv::StateMachine> memtabFibReadySm_;  // from the first stage on
+  Zok::TimerTask producersChangedTask_;
+};
+
+}  // namespace MplsAgent

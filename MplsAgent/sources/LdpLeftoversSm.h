@@ -1,0 +1,36 @@
+#pragma once
+#include <vector>
+
+#include "MplsAgent/state/LfibGenSource.h"
+#include "platform/mpls/config/Config.h"
+#include "platform/resolver/NexthopConfig.h"
+#include "platform/zok/SweepTimer.h"
+#include "platform/zok/WalkQueue.h"
+
+namespace MplsAgent {
+
+// Withdraws the tunnels and requests that an earlier run has left of LDP, if LDP doesn't come up: after a minute, or as
+// soon as MPLS is off. LDP may still be on its way; its machines then adopt what they find, and FECs keep their
+// tunnels.
+class LdpLeftoversSm final : public Kiv::StateMachine {
+ public:
+  struct Inputs {
+    Kiv::Ptr<const Mpls::Config> mplsConfig;
+    Kiv::Ptr<const LfibGenSourceColl> lfibGenSourceColl;
+    Kiv::Ptr<Tunnel::TunnelTable::LdpTunnelTable> tunnels;
+    std::vector<Kiv::Ptr<Routing::NexthopConfig>> requests;
+  };
+
+  LdpLeftoversSm(Inputs inputs, const Kiv::Ptr<Zok::TaskScheduler>& scheduler, Kiv::Ptr<Zok::SweepGate> sweepGate);
+
+ private:
+  void handleInitialized() override;
+  void handleInputs();
+  void withdraw();
+
+  const Inputs in_;
+  Zok::SweepTimer timer_;
+  Zok::WalkQueue walks_;
+};
+
+}  // namespace MplsAgent

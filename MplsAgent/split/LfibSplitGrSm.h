@@ -1,0 +1,21 @@
+#pragma once
+#include "MplsAgent/state/LfibSplit.h"
+#include "MplsAgent/state/MplsGrState.h"
+#include "platform/kiv/StateMachine.h"
+
+namespace MplsAgent {
+
+// Notes how many changes the outputs had seen when a graceful restart found the label routes to be back.
+class LfibSplitGrSm final : public Kiv::StateMachine {
+ public:
+  LfibSplitGrSm(Kiv::Ptr<MplsGrState> grState, Kiv::Ptr<const LfibOutput> lfibOutput);
+
+ private:
+  void handleInitialized() override { handleSystemLfibReadyCompletion(); }
+  void handleSystemLfibReadyCompletion();
+
+  const Kiv::Ptr<MplsGrState> grState_;
+  const Kiv::Ptr<const LfibOutput> lfibOutput_;
+};
+
+}  // namespace MplsAgent

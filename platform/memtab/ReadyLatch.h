@@ -1,0 +1,32 @@
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "platform/kiv/StateMachine.h"
+#include "platform/memtab/Table.h"
+
+namespace KivMemtab {
+
+// Waits until some collections have settled after a switchover. One has when it has no writer, or when its writer has
+// filled it and is at rest. Each needs to be so only once: they don't have to be at rest at the same time.
+class ReadyLatch final : public Kiv::StateMachine {
+ public:
+  struct Collection {
+    Collection(const CollectionControl& itsControl, const char* itsMessage)
+        : control(&itsControl), message(itsMessage) {}
+    Kiv::Ptr<const CollectionControl> control;
+    const char* message;  // traced when it has settled
+  };
+
+  // handleReady() is called once, when the last has settled: at the start, or inside the notice of its control.
+  ReadyLatch(std::vector<Collection> collections, std::function<void()> handleReady);
+
+ private:
+  void handleInitialized() override { handleControl(); }
+  void handleControl();
+
+  std::vector<Collection> awaited_;
+  std::function<void()> handleReady_;
+};
+
+}  // namespace KivMemtab

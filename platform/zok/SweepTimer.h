@@ -1,0 +1,48 @@
+#pragma once
+#include <vector>
+
+#include "platform/zok/TaskScheduler.h"
+
+// An agent that starts again finds what its earlier run has published. It leaves that in place for a while, since most
+// of it is about to be published again, and then sweeps away the rest. After a switchover there is no telling how long
+// its inputs take to come back, so it closes its gate: no sweep's clock runs until the gate opens.
+namespace Zok {
+
+class SweepTimer;
+
+class SweepGate final : public Lumo::Object {
+ public:
+  void close() { closed_ = true; }
+  // The delays of all timers that have been started meanwhile begin now.
+  void open();
+
+ private:
+  friend class SweepTimer;
+  bool closed_ = false;
+  std::vector<SweepTimer*> held_;
+};
+
+// Like a TimerTask, but for the gate. Without a gate nothing holds it.
+class SweepTimer {
+ public:
+  SweepTimer(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, Ptr<SweepGate> gate, std::string name,
+             std::function<void()> sweep);
+  ~SweepTimer() { stop(); }
+
+  // Begins anew if it has been started before.
+  void start(Seconds delay);
+  void stop();
+  // From the start until the sweep is called, held or not.
+  bool pending() const { return held_ || task_.taskScheduled(); }
+  // kNever unless its clock runs.
+  Seconds currentExpirationTime() const { return task_.currentExpirationTime(); }
+
+ private:
+  friend class SweepGate;
+  const Ptr<SweepGate> gate_;
+  TimerTask task_;
+  Seconds delay_ = 0;
+  bool held_ = false;
+};
+
+}  // namespace Zok
