@@ -419,6 +419,33 @@ TEST_F(GracefulRestartOfLdp, ANormalStartWaitsForNobody) {
   EXPECT_FALSE(root().grState()->libProducerGrColl(Source::ldp)->inputReady());
 }
 
+// The import begins with the peers' labels, which give the later links no work. LDP may also come during the restart.
+TEST_F(GracefulRestartOfLdp, ATableThatIsCompleteFromTheStartHasYetToBeImported) {
+  for (uint32_t n = 2; n <= 200; ++n) {
+    const Mpls::FwdEqvClass other(text("10.0.0.", n, "/32"));
+    ldp.localLabelIs(other, 1000 + n);
+    ldp.peerLabelIs(peer, other, 2000 + n);
+    resolver.answerIs(other.prefix().ipGenAddr(), 7);
+  }
+  host.scheduler()->sliceIs(2);
+  const Refill vpn(*lfibOf("bgpL3Vpn"));
+  for (const bool comesLate : {false, true}) {
+    host.switchover();
+    Others::empty(*transit);
+    tunnels->entryDelAll();
+    if (comesLate) {
+      vpn.begin();
+      ldp.runningIs(false);
+      idle();
+      ldp.runningIs(true);
+      vpn.complete();
+    }
+    while (Testbed::stages(*this).size() < 3) ASSERT_TRUE(host.scheduler()->runNext());
+    EXPECT_EQ(tunnels->entrys(), 200u);
+    EXPECT_EQ(transit->lfibRoutes(), 200u);
+  }
+}
+
 TEST_F(GracefulRestartOfLdp, AFecKeepsItsTunnelWhenLdpComesLate) {
   const Lines before = Testbed::tunnels(*this);
   host.switchover();
@@ -462,6 +489,30 @@ TEST_F(GracefulRestartOfLdp, MplsOffWithdrawsAtOnce) {
   idle();
   EXPECT_EQ(transit->lfibRoutes() + tunnels->entrys(), 0u);
   EXPECT_FALSE(resolver.asked(address));
+}
+
+TEST(GracefulRestart, WhatOthersSeeOfAnIgpStaysWhileItIsEmptyOrAway) {
+  for (const bool isOn : {true, false}) {
+    Testbed::Router router;
+    const Others others(router);
+    std::mt19937 random(1);
+    others.switchesIs({});
+    for (const Entry& entry : randomWorld(random)) entry.write(others);
+    router.start();
+    router.runFor(70);
+    const Lines tunnels = Testbed::tunnels(router), bindings = Testbed::srBindings(router);
+    ASSERT_FALSE(tunnels.empty() || bindings.empty());
+
+    router.host.switchover();
+    others.switchesIs({.igp = isOn});
+    others.emptyTables();
+    others.refill(kLdp).begin();
+    router.runFor(299);
+    EXPECT_EQ(Testbed::tunnels(router), tunnels);
+    EXPECT_EQ(Testbed::srBindings(router), bindings);
+    router.runFor(61);
+    EXPECT_EQ(Testbed::tunnels(router).size() + Testbed::srBindings(router).size(), 0u);
+  }
 }
 
 TEST(GracefulRestart, WaitsForIsisOnlyUnderItsToggle) {
