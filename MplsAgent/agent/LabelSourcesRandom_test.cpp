@@ -2,9 +2,6 @@
 // judged from what they have said, by rules that owe nothing to its code.
 //
 // The bindings of an IGP are taken as the agent publishes them; the tests of segment routing judge those.
-//
-// Another protocol needs a Protocol, its rows in sources(), its changes in say(), and in mend() whatever lets history
-// decide.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -12,13 +9,11 @@
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
 #include "platform/mpls/status/ApiStatus.h"
-#include "testbed/Bgp.h"
 #include "testbed/Fib.h"
 #include "testbed/Igp.h"
-#include "testbed/Ldp.h"
 #include "testbed/Published.h"
-#include "testbed/Resolver.h"
 #include "testbed/Seeds.h"
+#include "testbed/random/RandomBindings.h"
 
 namespace {
 
@@ -61,28 +56,20 @@ struct LabelSource {
   bool tellsOfMappings = true;
 };
 
-const Fec kFecs[] = {Fec("10.0.0.1/32"), Fec("10.0.0.2/32"), Fec("10.0.0.0/24"), Fec("2001:db8::1/128")};
-const Zonet::IpGenAddr kNextHops[] = {Zonet::IpGenAddr("10.0.1.1"), Zonet::IpGenAddr("10.0.1.2"),
-                                      Zonet::IpGenAddr("2001:db8:1::3")};
 const Zonet::IntfId kManagement("Management1");
-const Zonet::IntfId kIntfs[] = {Zonet::IntfId("Ethernet1"), Zonet::IntfId("Ethernet2"), Zonet::IntfId("Ethernet3"),
-                                kManagement};
-const Stack kStacks[] = {{3}, {200}, {201}, {300, 202}};
-constexpr uint32_t kViaSets = 3, kResolverIds = 2, kAdjacencies = 2;
+constexpr uint32_t kAdjacencies = 2;
 
-struct World : Testbed::Router {
-  explicit World(std::mt19937& numbers) : random(numbers) {
+struct World : Testbed::Router, Testbed::Dice {
+  explicit World(std::mt19937& numbers) : Dice{numbers} {
     host.scheduler()->sliceIs(1 + below(5));
     config->mplsRoutingIs(true);
     ldp.runningIs(true);
+    // A source waits for its peers' first table of next hops.
+    for (const auto& igp : {isis, ospf}) igp.status->nhIpTableIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
     for (uint32_t number = 1; number <= kAdjacencies; ++number)
       sayAdjacency({number}), sayAdjacency(fib.ipv6Id(number));
     start();
   }
-  uint32_t below(size_t end) { return static_cast<uint32_t>(random() % end); }
-  const auto& any(const auto& values) { return values[below(std::size(values))]; }
-  FibVia anyVia() { return {.nextHop = any(kNextHops), .intf = any(kIntfs), .weight = 1 + below(2)}; }
-
   void step() {
     if (below(60) == 0) {
       below(2) ? stop() : crash();
@@ -96,30 +83,21 @@ struct World : Testbed::Router {
   }
 
   void say() {
-    const Testbed::BgpLabels& family = below(3) ? bgp.lu : bgp.ls;
-    const RouterId bgpPeer = RouterId::fromAddress(any(kNextHops)), ldpPeer = Testbed::Ldp::peer(1 + below(2));
     const uint32_t what = below(56);
     if (what < 1) return config->mplsRoutingIs(below(8));
-    if (what < 2) return ldp.runningIs(below(6));
-    if (what < 3) return bgp.hasPeersIs(below(4));
-    if (what < 4) return config->mplsRoutingDisabledIntfIs(any(kIntfs), below(3) == 0);
-    if (what < 6) return ldp.neighbourIs(any(kNextHops), below(5) ? ldpPeer : RouterId());
-    if (what < 14) return sayBinding(*ldp.bindings, ldpPeer);
-    if (what < 22) return sayBinding(*family.bindings, bgpPeer);
-    if (what < 26) return sayBinding(*bgp.luPeerBindings, bgpPeer);
-    if (what < 34) return sayViaSet(family);
-    if (what < 40) return sayWay(below(4) ? resolver : overRsvp);
+    if (what < 2) return config->mplsRoutingDisabledIntfIs(any(bindings.intfs), below(3) == 0);
+    if (what < 40) return bindings.change();
     saySegment(below(3) ? isis : ospf);
   }
 
   void saySegment(const Testbed::Igp& igp) {
     const auto router = [&](uint8_t n) { return &igp == &isis ? igp.isis(n) : igp.ospf(n); };
-    const Testbed::Igp::PrefixAlgoKey key{any(kFecs).prefix()};
+    const Testbed::Igp::PrefixAlgoKey key{any(bindings.fecs).prefix()};
     const uint32_t number = 1 + below(kAdjacencies), what = below(20);
     const auto adjacency =
         key.prefix.af() == Zonet::AddressFamily::ipv4 ? Memtab::Fib::FecId{number} : fib.ipv6Id(number);
     if (what < 2) return below(5) ? igp.enable(router(9), {100 + 12 * below(2), 24}) : igp.disable();
-    if (what < 6) return igp.neighbourIs({any(kNextHops), any(kIntfs)}, router(1 + below(2)));
+    if (what < 6) return igp.neighbourIs({any(bindings.nextHops), any(bindings.intfs)}, router(1 + below(2)));
     if (what < 8) return igp.globalBlockIs(router(1 + below(2)), {400 + 100 * below(2), 24});
     if (what < 11) return igp.prefixSegmentIs(key, {.sid = {below(24)}, .routerId = router(5)});
     if (what < 12) return below(2) ? igp.prefixSegmentDel(key) : igp.routeDel(key);
@@ -131,65 +109,10 @@ struct World : Testbed::Router {
 
   // It always has a via that labelled packets can take.
   void sayAdjacency(Memtab::Fib::FecId id) {
-    Memtab::Fib::Fec adjacency{id, {{any(kNextHops), kIntfs[below(3)]}}};
-    for (uint32_t count = below(3); count; --count) adjacency.via.push_back({any(kNextHops), any(kIntfs)});
+    Memtab::Fib::Fec adjacency{id, {{any(bindings.nextHops), bindings.intfs[below(3)]}}};
+    for (uint32_t count = below(3); count; --count)
+      adjacency.via.push_back({any(bindings.nextHops), any(bindings.intfs)});
     fib.adjacencyIs(adjacency);
-  }
-
-  // Labels are few, so that FECs and sources contest them.
-  void sayBinding(Bindings& table, const RouterId& peer) {
-    const Fec fec = any(kFecs);
-    const Stack label{below(12) ? 100 + below(24) : 3}, stack = any(kStacks);
-    const uint32_t what = below(24);
-    if (what < 5) return table.localLbtLabelIs({fec, label});
-    if (what < 7)
-      for (const auto& bound : table.localLbtLabel())
-        if (bound.fec == fec) table.localLbtLabelDel(bound);
-    if (what < 7) return;
-    if (what < 10) return table.localLbtFecLabelSetFlagsIs({fec, {below(3) > 0, below(3) > 0, below(3) > 0}});
-    if (what < 11) return below(4) ? void(table.localLbtFilteredFecDel(fec)) : table.localLbtFilteredFecIs({fec});
-    if (what < 12)
-      return below(3) ? void(table.peerLbtFilteredFecDel({peer, fec})) : table.peerLbtFilteredFecIs({peer, fec});
-    if (what < 20) return table.peerLbtLabelIs({peer, fec, stack});
-    for (const auto& bound : table.peerLbtLabel())
-      if (bound.routerId == peer && (bound.fec == fec || what == 20)) table.peerLbtLabelDel(bound);
-  }
-
-  // Also under index 0, and as its own backup.
-  void sayViaSet(const Testbed::BgpLabels& family) {
-    const Mpls::ViaSetIndex index = below(10) ? 1 + below(kViaSets) : 0;
-    const uint32_t what = below(12);
-    if (what < 5) return family.viaSetOfIs(any(kFecs), index);
-    if (what < 6) return void(family.prefixes->prefixViaSetIndexDel(any(kFecs).prefix()));
-    if (what < 7) return void(family.viaSets->viaSetDel(index));
-    Mpls::L3ViaSetInfoEntry viaSet{index, below(2) ? below(kViaSets + 1) : 0, below(4) == 0};
-    for (uint32_t count = below(4); count; --count) viaSet.via.push_back(anyVia());
-    family.viaSets->viaSetIs(viaSet);
-  }
-
-  void sayWay(const Testbed::Resolver& one) {
-    const Zonet::IpGenAddr address = any(kFecs).prefix().ipGenAddr();
-    if (below(2)) return below(5) ? one.answerIs(address, 1 + below(kResolverIds)) : one.answerDel(address);
-    Routing::NexthopResolverIdVia vias;
-    for (uint32_t count = below(4); count; --count) {
-      const FibVia via = anyVia();
-      vias.insert({.nextHop = via.nextHop, .intf = via.intf, .weight = via.weight});
-    }
-    one.wayIs(1 + below(kResolverIds), vias);
-  }
-
-  // While what is named is missing, history rightly decides.
-  void mend() {
-    for (const Testbed::BgpLabels& family : {bgp.lu, bgp.ls}) {
-      for (const auto& entry : family.prefixes->prefixViaSetIndex())
-        if (entry.viaSetIndex == 0) family.prefixes->prefixViaSetIndexDel(entry.prefix);
-      for (Mpls::ViaSetIndex index = 1; index <= kViaSets; ++index)
-        if (!family.viaSets->viaSetHas(index) || family.viaSets->viaSet(index).backupViaSetIndex == index)
-          family.viaSets->viaSetIs({index, 0, below(3) == 0, {anyVia()}});
-    }
-    for (const Testbed::Resolver& one : {resolver, overRsvp})
-      for (uint32_t id = 1; id <= kResolverIds; ++id)
-        if (!one.ways->vrfIs(L3::DEFAULT_NS)->nexthopResolverIdViaHas({id})) one.wayIs(id, {});
   }
 
   static Way wayOf(const Testbed::BgpLabels& family, const Fec& fec) {
@@ -206,7 +129,7 @@ struct World : Testbed::Router {
   Way wayOfLdp(const Fec& fec) const {
     const Zonet::IpGenAddr address = fec.prefix().ipGenAddr();
     Way way;
-    for (const Testbed::Resolver& one : {overRsvp, resolver}) {
+    for (const Testbed::Resolver& one : {bindings.overRsvp, bindings.resolver}) {
       const auto answers = one.answers->vrf(L3::DEFAULT_NS);
       if (!way.vias.empty() || !answers || fec != Fec(Zonet::IpGenPrefix(address))) continue;
       for (const auto& via : one.ways->vrf(L3::DEFAULT_NS)->nexthopResolverIdVia(answers->nexthop(address).resolverId))
@@ -222,9 +145,9 @@ struct World : Testbed::Router {
     return way;
   }
 
-  Protocol protocolOf(const Testbed::Igp& igp, const std::string& bindings) const {
+  Protocol protocolOf(const Testbed::Igp& igp, const std::string& name) const {
     return {config->mplsRouting() && igp.status->igpRtrId(),
-            {shared<Bindings>("mpls/labelBindingTables/" + bindings)},
+            {shared<Bindings>("mpls/labelBindingTables/" + name)},
             [&igp](const FibVia& via) {
               const auto table = igp.status->nhIpTable();
               return !table                      ? RouterId()
@@ -276,13 +199,12 @@ struct World : Testbed::Router {
             {Source::bgpLinkState, ls, ls}};
   }
 
-  std::mt19937& random;
   std::set<Mpls::LfibViaSetKey> reserved;  // as last seen, while the agent has run with MPLS on since
-  const Testbed::Bgp bgp{*this};
-  const Testbed::Ldp ldp{*this};
+  Testbed::RandomBindings bindings{*this, random};
+  const Testbed::Bgp& bgp = bindings.bgp;
+  const Testbed::Ldp& ldp = bindings.ldp;
   const Testbed::Fib fib{*this};
   const Testbed::Igp isis{*this}, ospf{*this, Mpls::Protocol::ospf};
-  const Testbed::Resolver resolver{*this}, overRsvp{*this, Testbed::Resolver::kOverRsvp};
 };
 
 // What the agent has to publish.
@@ -399,7 +321,7 @@ TEST(LabelSourcesRandom, RoutesFollowFromWhatTheProtocolsSay) {
     for (int round = 0; round < 30 && !testing::Test::HasFailure(); ++round) {
       SCOPED_TRACE(round);
       for (uint32_t steps = 1 + world.below(70); steps; --steps) world.step();
-      world.mend();
+      world.bindings.mend();
       world.runFor(6);
       judge(world, seen);
     }

@@ -1,288 +1,336 @@
+// All agents around this one say anything, in any order, also while it tells them something; and it stops, crashes and
+// starts again. At rest it must have published what a fresh agent makes of the same inputs, and nothing that no
+// hardware could use.
 #include <gmock/gmock.h>
-
-#include <map>
-#include <set>
+#include <malloc.h>
 
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
-#include "testbed/RandomLfib.h"
+#include "platform/protocols/SrTePolicyStatus.h"
+#include "platform/routing/HardwareStatus.h"
+#include "platform/tunnel/StaticTunnelTable.h"
+#include "platform/tunnel/TiLfaTunnelTable.h"
+#include "testbed/CspfService.h"
 #include "testbed/Seeds.h"
-#include "testbed/TestAgent.h"
+#include "testbed/Snapshot.h"
+#include "testbed/random/RandomBindings.h"
+#include "testbed/random/RandomDecap.h"
+#include "testbed/random/RandomIgp.h"
+#include "testbed/random/RandomProducers.h"
+#include "testbed/random/RandomStatic.h"
 
-namespace MplsAgent {
 namespace {
 
-using Kiv::Ptr;
-using Mpls::LfibStatus, Mpls::LFib::Source;
+using namespace Testbed;
+using namespace Tunnel::TunnelTable;
+using Mpls::FwdEqvClass, Mpls::LfibStatus, Mpls::LFib::Source;
+using Zonet::AddressFamily, Zonet::IntfId, Zonet::IpGenAddr, Zonet::MplsLabel;
 
-constexpr uint32_t kFecs = 5, kNextHops = 4, kRouters = 3;
-constexpr const char* kOutputLfibs[] = {"mpls/decapLfib", "mpls/transitLfib", "mpls/pseudowireLfib",
-                                        "mpls/evpnEthernetSegmentFilterLfib"};
+// Between them the seeds must meet at rest routes in all outputs and of every source, tunnels in all tables, and
+// protected segments of all kinds.
+Lines mustBeMet() {
+  Lines kinds{"decapLfib",     "transitLfib",   "pseudowireLfib", "evpnEthernetSegmentFilterLfib",
+              "ldp tunnel",    "isisSr tunnel", "ospfSr tunnel",  "isisFlexAlgo tunnel",
+              "static tunnel", "isis prefix",   "isis adjacency", "isis IPv6 adjacency",
+              "ospf prefix"};
+  for (unsigned number = 1; number <= static_cast<unsigned>(Source::debug); ++number)
+    if (const auto source = static_cast<Source>(number); source != Source::unused5 && source != Source::unused33)
+      kinds.insert(text(source));
+  return kinds;
+}
 
-// The agents around this one say anything, in any order, also while it tells them something; and it stops, crashes and
-// starts again.
-struct RandomRoad : AgentHost {
-  using Resolver = Testbed::Resolver;
-
-  explicit RandomRoad(std::mt19937& numbers) : random(numbers) {
-    struct Meddler final : Kiv::StateMachine {
-      explicit Meddler(RandomRoad* road) {
-        const auto meddle = [road](auto&) {
-          if (road->below(10) == 0) road->say();
-        };
-        watch<LfibStatus::lfibRouteAttr>(road->transit, meddle);
-        watch<Tunnel::TunnelTable::LdpTunnelTable::entryAttr>(road->tunnels, meddle);
-      }
-      void handleInitialized() override {}
-    };
-    host.scheduler()->sliceIs(1 + below(5));
-    meddler = Kiv::machine<Meddler>(this);
-  }
-
-  uint32_t below(uint32_t end) { return static_cast<uint32_t>(random() % end); }
-
-  void step() {
-    switch (below(40)) {
-      case 0:
-        if (std::exchange(running, false)) host.crash("Mpls");
-        break;
-      case 1:
-        if (std::exchange(running, false)) host.stop("Mpls");
-        break;
-      case 2:
-        host.switchover();
-        break;
-      case 3:
-      case 4:
-      case 5:
-        if (!std::exchange(running, true)) start();
-        break;
-      case 6:
-        host.scheduler()->runFor(below(8));
-        break;
-      default:
-        say();
-        for (uint32_t turns = below(6); turns; --turns) host.scheduler()->runNext();
+// A reader of everything that the agent writes, who may answer any notice with a change.
+struct Meddler final : Kiv::StateMachine {
+  Meddler(const Router& router, const std::function<void()>& react) {
+    const auto meddle = [react](auto&) { react(); };
+    for (const auto& lfib : {router.transit, router.decap}) {
+      watch<LfibStatus::lfibRouteAttr>(lfib, meddle);
+      watch<LfibStatus::viaSetAttr>(lfib, meddle);
+      watch<LfibStatus::mplsViaAttr>(lfib, meddle);
     }
+    watch<IgpTunnelTable::entryAttr>(router.shared<LdpTunnelTable>("tunnel/tunnelTable/ldp"), meddle);
+    watch<IgpTunnelTable::entryAttr>(router.shared<SrTunnelTableBase>("tunnel/tunnelTable/isisSr"), meddle);
+    watch<IgpTunnelTable::entryAttr>(router.shared<SrTunnelTableBase>("tunnel/tunnelTable/ospfSr"), meddle);
+    watch<TiLfaTunnelTable::entryAttr>(router.shared<TiLfaTunnelTable>("tunnel/tunnelTable/tiLfa"), meddle);
+    watch<StaticTunnelTable::entryAttr>(router.shared<StaticTunnelTable>("tunnel/tunnelTable/static"), meddle);
+    using Bindings = CommonLibMemtab::LabelBindingTable;
+    watch<Bindings::localLbtLabelAttr>(router.shared<Bindings>("mpls/labelBindingTables/isisV4"), meddle);
+    watch<Cspf::Config::pathConfigAttr>(CspfService(router).config, meddle);
+    watch<Memtab::SegmentRouting::ProtectedSegment::protectedPfxSegmentAttr>(
+        router.shared<Memtab::SegmentRouting::ProtectedSegment>("segmentrouting/protectedSegments/isis/default"),
+        meddle);
+    watch<Mpls::LfibHwStatus::unprogrammedRouteAttr>(router.shared<Mpls::LfibHwStatus>("mpls/systemLfibHwStatus"),
+                                                     meddle);
+    for (const auto& questions : {Resolver(router).questions, FibResolver(router).questions})
+      watch<Routing::NexthopConfig::vrfAttr, Routing::NexthopVrfConfig::nexthopAttr>(
+          questions, [react](auto&, auto&) { react(); });
   }
-
-  static Zonet::IpGenAddr address(uint32_t f) { return Zonet::IpGenAddr("10.0.0." + std::to_string(f)); }
-  static Mpls::FwdEqvClass fec(uint32_t f) {
-    return Mpls::FwdEqvClass(address(f).stringValue() + (f == 0 ? "/24" : "/32"));
-  }
-  static Zonet::IpGenAddr nextHop(uint32_t i) { return Zonet::IpGenAddr("10.0.1." + std::to_string(i)); }
-  static Zonet::IntfId intf(uint32_t i) { return Zonet::IntfId("Ethernet" + std::to_string(1 + i % 2)); }
-
-  void say() {
-    const bool on = below(4);
-    const auto f = fec(below(kFecs));
-    const auto lsr = static_cast<uint8_t>(1 + below(kRouters));
-    const Mpls::RouterId router{.rtrIdValue = {lsr, lsr, lsr, lsr}};
-    const Zonet::MplsLabel label(3 + below(5));
-    const Resolver& one = resolvers[below(2)];
-    switch (below(18)) {
-      case 0:
-        return config->mplsRoutingIs(below(8));
-      case 1:
-        if (below(8) == 0) return void(ldp.status->grStatusDel(defaultVrf));
-        if (!on) ldp.neighbours = Lumo::make<Ldp::LdpIdIntfIpMappingTable>();
-        return ldp.status->grStatusIs(defaultVrf)->mappingTableIs(ldp.neighbours);
-      case 2:
-        return config->mplsRoutingDisabledIntfIs(intf(below(2)), !on);
-      case 3:
-        return config->labelPhpModeIs({on ? Mpls::TtlMode::uniform : Mpls::TtlMode::pipe, Mpls::TtlMode::none});
-      case 4:
-      case 5: {
-        const auto hop = nextHop(below(kNextHops));
-        if (on) return ldp.neighbours->intfIpToLdpIdIs(hop, {.lsrId = router.rtrIdValue});
-        return void(ldp.neighbours->intfIpToLdpIdDel(hop));
-      }
-      case 6:
-      case 7:
-        if (on) return ldp.bindings->localLbtLabelIs({f, {label}});
-        return void(ldp.bindings->localLbtLabelDel({f, {label}}));
-      case 8:
-      case 9:
-        if (on) return ldp.bindings->peerLbtLabelIs({router, f, {label}});
-        return void(ldp.bindings->peerLbtLabelDel({router, f, {label}}));
-      case 10:
-        if (!on) return ldp.bindings->localLbtFilteredFecIs({f});
-        return void(ldp.bindings->localLbtFilteredFecDel(f));
-      case 11:
-        if (on) return ldp.bindings->peerLbtUseEntropyLabelIs({router, f});
-        return void(ldp.bindings->peerLbtUseEntropyLabelDel({router, f}));
-      case 12:
-      case 13: {
-        const auto vrf = one.answers->vrfIs(defaultVrf);
-        if (!on) return void(vrf->nexthopDel(f.prefix().ipGenAddr()));
-        return vrf->nexthopIs(f.prefix().ipGenAddr(), {{1 + below(3)}, {.metric = below(2), .preference = 110}});
-      }
-      case 14:
-      case 15: {
-        Routing::NexthopResolverIdVia vias;
-        for (uint32_t i = 0; i < kNextHops; ++i)
-          if (below(3) == 0) vias.insert({.nextHop = nextHop(i), .intf = intf(i), .weight = 1 + below(2)});
-        return one.ways->vrfIs(defaultVrf)->nexthopResolverIdViaIs({1 + below(3)}, vias);
-      }
-      default: {
-        const auto& [source, lfib] = lfibsOfOthers[below(3)];
-        return Testbed::changeLfib(*lfib, random, source);
-      }
-    }
-  }
-
-  // Everything has been answered, and no more delay runs.
-  void settle() {
-    meddler = nullptr;
-    if (!std::exchange(running, true)) start();
-    for (const Resolver& one : resolvers) {
-      const auto vrf = one.ways->vrfIs(defaultVrf);
-      for (uint32_t id = 1; id <= 3; ++id)
-        if (!vrf->nexthopResolverIdViaHas({id})) vrf->nexthopResolverIdViaIs({id}, {});
-    }
-    host.scheduler()->runFor(600);
-  }
-
-  std::map<uint32_t, std::set<Mpls::FwdEqvClass>> claimants() const {
-    std::map<uint32_t, std::set<Mpls::FwdEqvClass>> result;
-    for (const auto& claim : ldp.bindings->localLbtLabel()) result[claim.stack.top().value()].insert(claim.fec);
-    return result;
-  }
-
-  // As if the agent had never been there.
-  void forget() {
-    host.stop("Mpls");
-    for (const char* path : kOutputLfibs) {
-      const auto lfib = shared<LfibStatus>(path);
-      lfib->lfibRouteDelAll();
-      lfib->viaSetDelAll();
-      LfibStatus::viaTables([&]<class Table>() {
-        for (const auto& via : Table::of(*lfib)) Table::del(*lfib, via.key());
-      });
-    }
-    shared<Tunnel::TunnelTable::LdpTunnelTable>("tunnel/tunnelTable/ldp")->entryDelAll();
-    for (const Resolver& one : resolvers) one.questions->vrfDelAll();
-    const auto status = central<Mpls::Api::Status>("mpls/status");
-    status->extraForwardingInfoDelAll();
-    status->dsMappingSourceColl()->dsMappingSourceDelAll();
-  }
-
-  std::mt19937& random;
-  bool running = false;
-  Ptr<Kiv::StateMachine> meddler;
-  const Resolver resolvers[2] = {resolver, Resolver(*this, Resolver::kOverRsvp)};
-  const std::pair<Source, Ptr<LfibStatus>> lfibsOfOthers[3] = {
-      {Source::bgpL2Evpn, shared<LfibStatus>("mpls/protoLfibInputDir/bgpL2Evpn")},
-      {Source::rsvp, shared<LfibStatus>("mpls/protoLfibInputDir/rsvp")},
-      {Source::mldp, shared<LfibStatus>("mpls/protoLfibInputDir/mldp")}};
+  void handleInitialized() override {}
 };
 
-// What the agent publishes, without the numbers that it gives away.
-struct Published {
-  explicit Published(RandomRoad& road) {
-    for (const char* path : kOutputLfibs) add(path, *road.shared<LfibStatus>(path));
-    for (auto tunnel : road.tunnels->entry()) {
-      tunnel.tunnelId = {};
-      std::set<std::string> vias;
-      for (const auto& via : tunnel.via) vias.insert(Kiv::valueToStrep(via));
-      tunnel.via = {};
-      text["tunnel to " + tunnel.tep.stringValue()] += Kiv::valueToStrep(tunnel) + testing::PrintToString(vias);
-    }
-    for (const auto& resolver : road.resolvers)
-      for (const auto& vrf : resolver.questions->vrf())
-        for (const auto& address : vrf.nexthop()) text["asked for " + address.stringValue()] += "yes ";
-    const auto status = road.central<Mpls::Api::Status>("mpls/status");
-    for (const auto& source : status->extraForwardingInfo())
-      for (const auto& info : source.fecForwardingInfo())
-        text["entropy label for " + info.fec().stringValue()] += info.downstreamElc() ? "yes " : "no ";
-    for (const auto& mapping : status->dsMappingSourceColl()->dsMappingSource())
-      for (const Source source : mapping.value)
-        text["sources with labels for " + mapping.k.stringValue()] += Kiv::valueToStrep(source) + " ";
+class World : Router, Dice {
+ public:
+  World(std::mt19937& numbers, Lines& unmet) : Dice{numbers}, unmet_(unmet) {
+    host.scheduler()->sliceIs(oneIn(4) ? 1000 : 1 + below(8));
+    widenVocabularies();
+    hardware_->nexthopGroupMplsLabelStackSizeIs(stackSize_);
+    decap_.hardware.capability->mplsDmaLabelToVlanMappingRequiredIs(true);
+    bindings_.ldp.runningIs(true);
+    for (const IpGenAddr& hop : bindings_.nextHops) bindings_.ldp.neighbourIs(hop, Testbed::Ldp::peer(1 + below(2)));
+    for (RandomIgp* igp : {&isis_, &ospf_}) igp->mend();
+    for (int i = 0; i < 300; ++i) bindings_.change(), changeFib();
+    for (int i = 0; i < 100; ++i) statics_.change(), producers_.change(), changeSetting();
+    config->mplsRoutingIs(true);
+    begin();
   }
 
-  // Nothing more is said of this label, nor how many entries there are.
-  void forgetLabel(uint32_t label) {
-    const std::string key = Kiv::valueToStrep(Mpls::RouteKey::fromLabel(label));
-    std::erase_if(text, [&](const auto& line) {
-      return line.first.ends_with(key) || line.first.starts_with("via sets in") || line.first.starts_with("vias in");
+  // A restart hides what has gone wrong before, and so may a later change: many rounds have none, and few changes.
+  void round() {
+    const bool restarts = oneIn(3);
+    const uint32_t meddling = oneIn(2) ? 0 : 4u << below(5);
+    for (uint32_t& weight : weights_) weight = oneIn(3) ? 0 : 1 + below(4);
+    ++weights_[below(std::size(weights_))];
+    auto meddler = Kiv::machine<Meddler>(static_cast<Router&>(*this), [&] {
+      if (meddling && depth_ < 3 && meddles_ < 200 && oneIn(meddling)) ++meddles_, change();
     });
+    for (uint32_t steps = 2u << below(8); steps; --steps) {
+      meddles_ = 0;
+      if (restarts && oneIn(25)) restart();
+      change();
+      for (uint32_t turns = below(1u << below(7)); turns; --turns) host.scheduler()->runNext();
+      if (oneIn(12)) pass(oneIn(4) ? below(70) : 0.06);
+    }
+    meddler = nullptr;
+    judge();
   }
 
-  std::map<std::string, std::string> text;
-  std::map<uint32_t, Mpls::FwdEqvClass> ldpRoutes;  // by label
+  void end() {
+    stop();
+    pass(0);
+    EXPECT_EQ(host.scheduler()->nextDue(), Kiv::kNever) << "a task has outlived the agent";
+  }
 
  private:
-  void add(const std::string& name, const LfibStatus& lfib) {
-    for (const auto& route : lfib.lfibRoute()) {
-      const std::string key = name + " " + Kiv::valueToStrep(route.routeKey);
-      auto shown = route;
-      shown.viaSetKey = {};
-      text[key] = Kiv::valueToStrep(shown) + vias(lfib, route.viaSetKey);
-      if (route.source == Source::ldp) ldpRoutes[route.routeKey.topLabel().value()] = route.fec;
+  static constexpr size_t kKinds = 8;  // of change
+
+  // The players speak of the same prefixes and contend for the same labels, and all of them know odd ones.
+  void widenVocabularies() {
+    std::vector<MplsLabel> labels{0, 2, 3, MplsLabel::maxOnWire, MplsLabel::null, MplsLabel::luWithdraw, 5000, 5001};
+    for (uint32_t i = 0; i < 8; ++i) labels.insert(labels.end(), {100 + i, 16000 + below(160)});
+    const auto some = [&](size_t count) {
+      std::vector<MplsLabel> chosen;
+      while (chosen.size() < count) chosen.push_back(any(labels));
+      return chosen;
+    };
+    statics_.labels = some(4), statics_.multicastLabels = some(3);
+    decap_.labels = some(4), decap_.dynamicLabels = some(3);
+    producers_.labels = some(6);
+    for (const MplsLabel label : some(8)) bindings_.localStacks.push_back({label});
+    bindings_.localStacks.push_back(oneIn(2) ? Mpls::MplsDynamicLabelStack() : Mpls::MplsDynamicLabelStack{130, 131});
+    bindings_.peerStacks.insert(bindings_.peerStacks.end(), {{any(labels)}, {any(labels), 203}, {}});
+
+    const FwdEqvClass odd[] = {{}, FwdEqvClass("0.0.0.0/0"), FwdEqvClass("192.0.2.2/32 algorithm 128")};
+    bindings_.fecs = {Topology::loopback(1, AddressFamily::ipv4), Topology::loopback(2, AddressFamily::ipv4),
+                      Topology::loopback(below(5), AddressFamily::ipv4), Topology::loopback(1, AddressFamily::ipv6),
+                      any(odd)};
+    bindings_.nextHops = {IpGenAddr("10.0.0.1"), IpGenAddr("10.0.0.2"), IpGenAddr("2001:db8:1::3")};
+    if (!oneIn(3)) return;
+    bindings_.nextHops.emplace_back(), statics_.hops.emplace_back();
+    const IntfId intfs[] = {{}, IntfId("Management1"), IntfId("DynamicTunnel9"), IntfId("Fec81")};
+    bindings_.intfs.push_back(any(intfs)), statics_.intfs.push_back(any(intfs));
+    statics_.groups.emplace_back(), statics_.tunnels.emplace_back(oneIn(2) ? 0 : 300, 'x');
+  }
+
+  void change() {
+    ++depth_;
+    const std::function<void()> changes[kKinds] = {
+        [&] { bindings_.change(); },
+        [&] { bindings_.change(); },
+        [&] { isis_.change(); },
+        [&] { (oneIn(3) ? isis_ : ospf_).change(); },
+        [&] { statics_.change(); },
+        [&] { producers_.change(); },
+        [&] { oneIn(2) ? decap_.changeVrfs() : decap_.changeHardware(); },
+        [&] { oneIn(3)   ? changeFib()
+              : oneIn(4) ? changeDirectories()
+                         : changeSetting(); }};
+    changes[std::discrete_distribution<size_t>(weights_.begin(), weights_.end())(random)]();
+    --depth_;
+  }
+
+  void changeFib() {
+    const Zonet::IpGenPrefix prefix = any(bindings_.fecs).prefix();
+    oneIn(5) ? fib_.routeDel(prefix) : fib_.routeIs(prefix, {any(statics_.adjacencies)});
+  }
+
+  void changeSetting() {
+    const IntfId intf = any(bindings_.intfs);
+    const L3::VrfName vrf = any(RandomDecap::kVrfs);
+    const uint32_t what = below(14), vrfId = below(3);
+    if (what < 2) return config->mplsRoutingDisabledIntfIs(intf, oneIn(3));
+    if (what < 3) return config->labelPhpModeIs({oneIn(2) ? Mpls::TtlMode::uniform : Mpls::TtlMode::pipe});
+    if (what < 4) return config->srProxySegDefaultPopIs(!oneIn(4));
+    if (what < 5) return config->reserveServiceLabelIs(oneIn(2));
+    if (what < 6) return config->optimizeSrTunnelsIs(oneIn(2));
+    if (what < 7) return config->optimizeLfibRoutesIs(oneIn(2));
+    if (what < 8) return oneIn(2) ? bgpLu_.routeIs(900, {}) : bgpLu_.lfib->lfibRouteDelAll();
+    if (what < 9)
+      return hardware_->nexthopGroupMplsLabelStackSizeIs(static_cast<uint8_t>(oneIn(4) ? 0 : stackSize_ + below(10)));
+    if (what < 11) return central<SrTePolicy::Status>("te/segmentrouting/srtepolicy/status")->enabledIs(!oneIn(4));
+    if (what < 12) return decap_.vrfs.idIs(vrf, vrfId);
+    if (what < 13) return decap_.vrfs.multicastInterfaceIs(vrfId, intf);
+    oneIn(2) ? void(decap_.vrfs.ids->vrfIdToNameDel({vrfId})) : void(decap_.vrfs.interfaces->vrfIntfIdDel({vrfId}));
+  }
+
+  // A name without an entity, or with one of a wrong type.
+  void changeDirectories() {
+    const std::pair<Ptr<Kiv::Dir>, const char*> places[] = {{decap_.vrfs.producers, "bgp"},
+                                                            {bindings_.bgp.vrfs, L3::DEFAULT_NS},
+                                                            {central<Kiv::Dir>("mpls/config/labelRequest"), "x"},
+                                                            {StaticConfig(*this).controllers, ""}};
+    const auto& [dir, name] = any(places);
+    dir->entityPtrIs(name, oneIn(2) ? nullptr : Lumo::make<Kiv::Dir>(name));
+  }
+
+  // What the hardware can do is said before the agent starts.
+  void begin() {
+    hardware_->lfibOptimizationSupportedIs(oneIn(2));
+    hardware_->tunnelFecIdConversionIs(oneIn(2));
+    start();
+  }
+
+  void restart() {
+    if (oneIn(3)) return host.switchover();
+    oneIn(3) ? stop() : crash();
+    for (uint32_t changes = below(20); changes; --changes) change();
+    begin();
+  }
+
+  // Lets the time pass, but not for ever.
+  void pass(Kiv::Seconds time) {
+    Zok::TaskScheduler& loop = *host.scheduler();
+    const Kiv::Seconds end = loop.currentTime() + time;
+    size_t turns = 0;
+    do {
+      loop.currentTimeIs(std::min(loop.nextDue(), end));
+      while (loop.runNext()) ASSERT_LT(++turns, 200'000u) << "the agent never comes to rest";
+    } while (loop.currentTime() < end);
+  }
+
+  void mend() {
+    if (!oneIn(8)) config->mplsRoutingIs(true);
+    // A size above the first that the agent has heard doesn't count.
+    hardware_->nexthopGroupMplsLabelStackSizeIs(stackSize_);
+    for (const auto& route : fib_.routes->route())
+      if (route.fecId.af() != AddressFamily::ipv4) fib_.routeIs(route.prefix, {1});
+    std::set<L3::VrfName> numbered;
+    for (const auto& vrf : decap_.vrfs.ids->vrfIdToName())
+      if (!numbered.insert(vrf.vrfName).second) decap_.vrfs.ids->vrfIdToNameDel(vrf.key());
+    bindings_.mend();
+    bindings_.endConflicts();
+    statics_.mend();
+    producers_.mend();
+    isis_.mend();
+    ospf_.mend();
+  }
+
+  // Some sources follow these settings but don't start with them, so both agents see them go off.
+  void optimizationsAre(bool on) {
+    config->optimizeSrTunnelsIs(on);
+    config->optimizeLfibRoutesIs(on);
+    bgpLu_.lfib->lfibRouteDelAll();
+  }
+
+  // CSPF and the hardware have answered, and every delay has run out.
+  std::multiset<std::string> atRest() {
+    for (const Kiv::Seconds time : {1, 410, 70}) {
+      pass(time);
+      isis_.answer(), ospf_.answer();
+      pass(3);
+      decap_.hardware.report();
     }
-    text["via sets in " + name] = std::to_string(lfib.viaSets());
-    LfibStatus::viaTables([&]<class Table>() {
-      for (const auto& via : Table::of(lfib)) text["vias in " + name] += via.key().source == Source::ldp ? "l" : "o";
-    });
-    std::sort(text["vias in " + name].begin(), text["vias in " + name].end());
+    pass(70);
+    for (const std::string& flaw : flaws(*this)) ADD_FAILURE() << flaw;
+    auto lines = snapshot(*this);
+    driver_.replay(*this);
+    for (const auto& [label, mapping] : driver_.labels) lines.insert(text("the driver maps ", label));
+    return lines;
   }
-  static std::string vias(const LfibStatus& lfib, const Mpls::LfibViaSetKey& key) {
-    const auto viaSet = lfib.viaSetFind(key);
-    if (!viaSet) return " without vias";
-    std::multiset<std::string> found;
-    for (const auto& via : viaSet->viaKey()) found.insert("via " + describe(lfib, via));
-    for (const auto& via : viaSet->backupViaKey()) found.insert("backup " + describe(lfib, via));
-    return testing::PrintToString(found);
+
+  void judge() {
+    const bool optimized = !oneIn(6);
+    mend();
+    optimizationsAre(true);
+    optimizationsAre(optimized);
+    const auto found = atRest();
+    count(found);
+
+    stop();
+    forgetAgent(*this);
+    decap_.hardware.report();
+    driver_.replay(*this);
+    driver_ = {};
+    optimizationsAre(true);
+    start();
+    optimizationsAre(optimized);
+    const auto fresh = atRest();
+
+    std::string differences;
+    for (const auto& [one, other, sign] : {std::tuple{&found, &fresh, "\n+ "}, {&fresh, &found, "\n- "}}) {
+      std::vector<std::string> lines;
+      std::ranges::set_difference(*one, *other, back_inserter(lines));
+      for (const std::string& line : lines) differences += sign + line;
+    }
+    EXPECT_TRUE(differences.empty()) << "it has more (+) or less (-) than a fresh agent:" << differences;
   }
-  static std::string describe(const LfibStatus& lfib, const Mpls::LfibViaKey& key) {
-    std::string result = "missing";
-    LfibStatus::viaTable(key.viaType, [&]<class Table>() {
-      if (auto via = Table::find(lfib, key)) {
-        if (key.source == Source::ldp) via->viaKey = {};
-        result = Kiv::valueToStrep(*via);
-      }
-    });
-    return result;
+
+  void count(const std::multiset<std::string>& lines) {
+    Lines kinds;
+    for (const auto& lfib : {decap, transit, pseudowire, segmentFilter})
+      for (const auto& route : lfib->lfibRoute()) kinds.insert({text(route.source), lfib->name()});
+    for (const std::string& line : lines) kinds.insert(line.substr(0, line.find(" tunnel ") + 7));
+    for (const std::string& line : protectedSegments(*this)) kinds.insert(line.substr(0, line.find(" segment")));
+    for (const std::string& kind : kinds) unmet_.erase(kind);
   }
+
+  Lines& unmet_;
+  RandomBindings bindings_{*this, random};
+  RandomIgp isis_{*this, random, Mpls::Protocol::isis, RandomIgp::kAdjacencies};
+  RandomIgp ospf_{*this, random, Mpls::Protocol::ospf, 2 * RandomIgp::kAdjacencies};
+  RandomStatic statics_{*this, random};
+  RandomDecap decap_{*this, random};
+  RandomProducers producers_{*this, random};
+  const Fib fib_{*this};
+  const LfibProducer bgpLu_{*this, "bgpLu", Source::bgpLu};
+  const Ptr<Routing::Hardware::Status> hardware_ = central<Routing::Hardware::Status>("routing/hardware/status");
+  const uint8_t stackSize_ = static_cast<uint8_t>(1 + below(4));  // the least that the hardware ever says
+  Driver driver_;
+  std::array<uint32_t, kKinds> weights_{};  // of the kinds of change, in this round
+  uint32_t depth_ = 0, meddles_ = 0;
 };
 
 TEST(RoadRandomTest, LeadsWhereAFreshAgentGets) {
-  size_t routes = 0, tunnels = 0, contested = 0;
-  Testbed::forEachSeed(300, [&](std::mt19937& random) {
-    const Lumo::ReportedLines conflicts;
-    RandomRoad road(random);
-    for (int i = 0; i < 300; ++i) road.step();
-    road.settle();
-    Published found(road);
-    road.forget();
-    road.start();
-    road.settle();
-    Published expected(road);
-    routes += expected.ldpRoutes.size();
-    tunnels += road.tunnels->entrys();
-    // Any FEC that claims a label may hold it.
-    for (const auto& [label, claimants] : road.claimants()) {
-      if (claimants.size() < 2) continue;
-      ++contested;
-      for (Published* published : {&found, &expected}) {
-        const auto holder = published->ldpRoutes.find(label);
-        EXPECT_TRUE(holder == published->ldpRoutes.end() || claimants.contains(holder->second)) << label;
-        published->forgetLabel(label);
+  Lines unmet = mustBeMet();
+  size_t seeds = 0, heap = 0;
+  forEachSeed(120, [&](std::mt19937& random) {
+    if (++seeds > 30 && unmet.empty() && usualSeeds()) return;
+    {
+      const Lumo::ReportedLines conflicts;
+      const Kiv::ToggleHeld oneTable("FibGenMountPath", "RoutingLib.json", random() % 2);
+      World world(random, unmet);
+      for (int round = 0; round < 6 && !HasFailure(); ++round) {
+        SCOPED_TRACE(text("round ", round));
+        world.round();
       }
+      world.end();
     }
-    for (auto line = found.text.begin(); line != found.text.end();) {
-      const auto same = expected.text.find(line->first);
-      const bool equal = same != expected.text.end() && same->second == line->second;
-      if (equal) expected.text.erase(same);
-      line = equal ? found.text.erase(line) : std::next(line);
-    }
-    EXPECT_EQ(found.text, expected.text);
+    // Names and types are kept once for the life of the process, and the allocator keeps a few blocks ready.
+    if (seeds == 1) heap = mallinfo2().uordblks;
+    EXPECT_LT(mallinfo2().uordblks, heap + 300'000) << "memory leaks";
   });
-  if (!Testbed::usualSeeds()) return;
-  EXPECT_GT(routes, 100u);
-  EXPECT_GT(tunnels, 100u);
-  EXPECT_GT(contested, 100u);
+  if (usualSeeds() && !HasFailure()) {
+    EXPECT_EQ(unmet, Lines());
+  }
 }
 
 }  // namespace
-}  // namespace MplsAgent

@@ -4,11 +4,9 @@
 
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
-#include "platform/routing/RoutingConfig.h"
-#include "testbed/Hardware.h"
 #include "testbed/LfibProducer.h"
 #include "testbed/Seeds.h"
-#include "testbed/Vrfs.h"
+#include "testbed/random/RandomDecap.h"
 
 // The running agent among sources that move their labels between the outputs, and a hardware that reports late, in
 // part or never. It is judged by rules that are computed here from what the others have published.
@@ -22,8 +20,7 @@ using Testbed::Driver;
 using Testbed::Lines;
 using Testbed::text;
 
-constexpr uint32_t kLabels = 14, kFirstDynamicLabel = 100, kVias = 2, kDot1qKeys = 2, kTags = 3;
-constexpr const char* kVrfs[] = {"red", "blue"};
+constexpr uint32_t kLabels = 14, kVias = 2, kDot1qKeys = 2, kTags = 3;
 
 bool isMulticast(const LfibViaSetKey& key) { return key.viaSetType == LfibViaSetType::multicast; }
 bool looksUp(const LfibViaKey& via) { return via.viaType == ipLookup || via.viaType == multicastIpLookup; }
@@ -123,7 +120,7 @@ struct World : Testbed::Router {
   void viaIs(const Testbed::LfibProducer& producer, const LfibViaKey& key) {
     LfibStatus::viaTable(key.viaType, [&]<class Table>() {
       typename Table::Before via{key};
-      if constexpr (requires { via.vrfName; }) via.vrfName = kVrfs[below(2)];
+      if constexpr (requires { via.vrfName; }) via.vrfName = others.kVrfs[below(2)];
       if constexpr (requires { via.payloadType; }) via.payloadType = static_cast<PayloadType>(below(6));
       if constexpr (requires { via.vlanId; }) via.vlanId = 50 + below(2), via.flags = below(4);
       if constexpr (requires { via.dot1qTagToVlanKey; })
@@ -132,58 +129,13 @@ struct World : Testbed::Router {
     });
   }
 
-  void changeVrfs() {
-    const char* vrf = kVrfs[below(2)];
-    const std::string name = below(2) ? "bgp" : "cli";
-    const uint32_t dynamicLabel = kFirstDynamicLabel + below(3), label = below(2) ? dynamicLabel : 1 + below(kLabels);
-    switch (below(12)) {
-      case 0:
-        return void(vrfs.vlans->vrfStatusDel(vrf));
-      case 1:
-      case 2:
-      case 3:
-        return vrfs.vlansAre(below(4) ? vrf : L3::DEFAULT_NS, below(3), 10 * below(3));
-      case 4:
-        return vrfs.cli->vrfLabelIs({label, vrf});
-      case 5:
-      case 6:
-        return void(vrfs.cli->vrfLabelDel(label));
-      case 7:
-        return vrfs.producer(name)->vrfLabelIs({dynamicLabel, vrf, true});
-      case 8:
-        return void(vrfs.producer(name)->vrfLabelDel(dynamicLabel));
-      case 9:
-        if (const auto gone = Lumo::cast<VrfLabelConfigInput>(vrfs.producers->deleteEntity(name)))
-          gone->vrfLabelDelAll();
-        return;
-      case 10: {
-        const auto anew = Lumo::make<VrfLabelConfigInput>(name);
-        anew->vrfLabelIs({dynamicLabel, vrf, true});
-        return vrfs.producers->entityPtrIs(name, anew);
-      }
-      default:
-        return routing[below(2)]->routingIs(below(2));
-    }
-  }
-
-  void changeHardware() {
-    if (!hardwareReports) return;
-    if (below(2)) return hardware.report([this] { return below(2); });
-    hardware.routeIs(1 + below(kLabels), below(3) == 0);
-    for (const auto& info : hardware.status->viaSet())
-      if (below(8) == 0) hardware.status->viaSetIs({info.key(), false});
-    for (const auto& info : hardware.status->mcastVia())
-      if (below(8) == 0) hardware.status->mcastViaIs({info.key(), false});
-  }
-
   std::mt19937& random;
   const uint32_t viaSets = 1 + below(3);
   const bool hardwareReports = below(5);
-  const Testbed::Hardware hardware{*this};
-  const Testbed::Vrfs vrfs{*this};
+  Testbed::RandomDecap others{*this, random};
+  const Testbed::Hardware& hardware = others.hardware;
+  const Testbed::Vrfs& vrfs = others.vrfs;
   const Testbed::LfibProducer producers[2] = {{*this, "mldp", Source::mldp}, {*this, "bgpL2Evpn", Source::bgpL2Evpn}};
-  const Ptr<Routing::ConfigGen> routing[2] = {central<Routing::Config>("routing/config"),
-                                              central<Routing6::Config>("routing6/config")};
   const Ptr<LfibHwStatus> decapStatus = shared<LfibHwStatus>("mpls/decapLfibHwStatus");
   const Ptr<LfibHwStatus> systemStatus = shared<LfibHwStatus>("mpls/systemLfibHwStatus");
   const std::vector<Ptr<LfibStatus>> outputs{decap, transit, pseudowire, segmentFilter};
@@ -304,8 +256,8 @@ struct Expected {
 // The mappings that the driver may have for each label, and those that it must have for each label and tag.
 struct ExpectedInDriver {
   explicit ExpectedInDriver(const World& itsWorld) : world(itsWorld) {
-    if (world.routing[0]->routing()) addLookup(0, L3::DEFAULT_NS, PayloadType::ipv4_);
-    if (world.routing[1]->routing()) addLookup(2, L3::DEFAULT_NS, PayloadType::ipv6_);
+    if (world.others.routing[0]->routing()) addLookup(0, L3::DEFAULT_NS, PayloadType::ipv4_);
+    if (world.others.routing[1]->routing()) addLookup(2, L3::DEFAULT_NS, PayloadType::ipv6_);
     const LfibStatus& lfib = *world.decap;
     for (const auto& route : lfib.lfibRoute()) {
       const uint32_t label = route.routeKey.label.value();
@@ -466,7 +418,9 @@ class Judge final : public Kiv::StateMachine {
 
 void change(World& world) {
   const uint32_t what = world.below(10);
-  what < 6 ? world.changeLfib() : what < 8 ? world.changeVrfs() : world.changeHardware();
+  if (what < 6) return world.changeLfib();
+  if (what < 8) return world.others.changeVrfs();
+  if (world.hardwareReports) world.others.changeHardware();
 }
 
 void step(World& world, Judge& judge) {

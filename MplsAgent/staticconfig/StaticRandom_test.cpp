@@ -3,15 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "platform/kiv/value/Text.h"
-#include "testbed/Fib.h"
-#include "testbed/FibResolver.h"
 #include "testbed/Hardware.h"
-#include "testbed/Links.h"
 #include "testbed/Published.h"
 #include "testbed/Seeds.h"
-#include "testbed/StaticConfig.h"
 #include "testbed/TestAgent.h"
-#include "testbed/Vrfs.h"
+#include "testbed/random/RandomStatic.h"
 
 namespace MplsAgent {
 namespace {
@@ -26,16 +22,8 @@ using Testbed::text;
 using Zonet::AddressFamily;
 using Zonet::IntfId;
 using Zonet::IpGenAddr;
-using Zonet::IpGenPrefix;
 using Zonet::MplsLabel;
 using Zonet::MplsLabelAction;
-
-const std::vector<IpGenAddr> kHops{IpGenAddr("192.0.2.1"), IpGenAddr("192.0.2.2"), IpGenAddr("2001:db8::3")};
-const std::vector<IntfId> kIntfs{IntfId("Ethernet1"), IntfId("Ethernet2"), IntfId("Ethernet3")};
-const std::vector<MplsLabel> kLabels{100, 101, 102, MplsLabel::null}, kMulticastLabels{600, 601};
-const std::vector<std::string> kGroups{"east", "west"}, kControllers{"a", "b"}, kTunnels{"red", "green", "blue"};
-constexpr uint64_t kIpv6Adjacency = uint64_t{1} << 56 | 3, kOddAdjacency = uint64_t{27} << 56;
-const std::vector<uint64_t> kAdjacencies{1, 2, kIpv6Adjacency, kOddAdjacency};
 
 using Routes = std::map<MplsLabel, std::string>;
 
@@ -47,6 +35,9 @@ std::string joined(const Lines& vias) {
 
 // All inputs, and the agent.
 struct World : AgentHost {
+  explicit World(std::mt19937& random) : inputs(*this, random) {}
+
+  Testbed::RandomStatic inputs;
   const Testbed::Fib fib{*this};
   const StaticConfig statics{*this};
   const FibResolver unicast{*this}, multicast{*this, FibResolver::kMulticast};
@@ -62,7 +53,7 @@ struct World : AgentHost {
 class Model {
  public:
   explicit Model(const World& world) : w_(world) {
-    for (const std::string& name : {kControllers[1], kControllers[0]})
+    for (const std::string& name : {w_.inputs.controllers[1], w_.inputs.controllers[0]})
       if (const auto input = Lumo::cast<Mpls::RouteConfigInput>(w_.statics.controllers->entityPtr(name))) take(*input);
     take(*w_.statics.cli);
     wantsVrf = w_.config->mplsRouting() && !configured_.empty();
@@ -70,7 +61,7 @@ class Model {
       for (const auto& [rkm, route] : configured_)
         if (rkm.routeKey.label.isOnWire()) addRoute(*route);
     if (w_.multicast.serves())
-      for (const MplsLabel label : kMulticastLabels) addMulticastRoute(label);
+      for (const MplsLabel label : w_.inputs.multicastLabels) addMulticastRoute(label);
   }
 
   bool wantsVrf = false;
@@ -125,7 +116,7 @@ class Model {
       const Lines ways = waysOf(route, via);
       const auto fecId = answerFor(w_.unicast, via.nextHop).fecId;
       if (w_.hardware->lfibOptimizationSupported() && w_.config->optimizeStaticRoutes() && route.vias() == 1 &&
-          ways.size() > 1 && fecId.value != kOddAdjacency && (pop || via.labelStack.top() == key.label))
+          ways.size() > 1 && fecId.value != w_.inputs.kOddAdjacency && (pop || via.labelStack.top() == key.label))
         vias.insert(text(pop ? "pop" : "forward", " over adjacency ", fecId.value));
       else
         for (const std::string& way : ways) vias.insert((pop ? "pop" : text("swap ", via.labelStack.top())) + way);
@@ -191,21 +182,22 @@ struct LossCheck final : Kiv::StateMachine {
 
 class Play : public World {
  public:
-  Play(std::mt19937& random, std::map<std::string, int>& met) : random_(random), met_(met) {
+  Play(std::mt19937& random, std::map<std::string, int>& met) : World(random), random_(random), met_(met) {
+    inputs.beforeTunnelGoes = [this](const std::string& name) { tunnelIds_.erase(name); };
     host.scheduler()->sliceIs(1 + below(4));
     hardware->lfibOptimizationSupportedIs(!oneIn(4));
     vrfs.idIs("red", 1);
     vrfs.multicastInterfaceIs(1, IntfId("Pmsi1"));
     config->optimizeStaticRoutesIs(true);
     config->mplsRoutingIs(true);
-    for (int i = 0; i < 60; ++i) change();
+    for (int i = 0; i < 60; ++i) inputs.change();
     begin();
   }
 
   void round() {
     const bool single = oneIn(2);
     for (uint32_t changes = single ? 1 : 2 + below(6); changes > 0; --changes) {
-      change();
+      inputs.change();
       if (!single) goOnALittle();
     }
     comeToRest();
@@ -222,10 +214,6 @@ class Play : public World {
  private:
   uint32_t below(uint32_t n) { return random_() % n; }
   bool oneIn(uint32_t n) { return below(n) == 0; }
-  template <class T>
-  const T& any(const std::vector<T>& things) {
-    return things[below(things.size())];
-  }
   static Ptr<LfibStatus> lfibOfSource(unsigned number) {
     return ctx().status->lfibColl(Mpls::LFib::SourceInstance(number))->memtabLfib();
   }
@@ -252,110 +240,8 @@ class Play : public World {
     if (oneIn(3)) host.scheduler()->currentTimeIs(host.scheduler()->currentTime() + 0.011);
     if (!oneIn(40)) return;
     end();
-    for (uint32_t changes = below(4); changes > 0; --changes) change();
+    for (uint32_t changes = below(4); changes > 0; --changes) inputs.change();
     begin();
-  }
-
-  void change() {
-    const uint32_t dice = below(100);
-    if (dice < 28) return changeRoute(oneIn(2) ? statics.cli : controller());
-    if (dice < 32) return changeController();
-    if (dice < 48) return changeAnswer(oneIn(3) ? multicast : unicast);
-    if (dice < 62) return changeAdjacency();
-    if (dice < 70) return changeBgp();
-    if (dice < 75) return changeGroup();
-    if (dice < 82) return changeMulticastRoute();
-    if (dice < 88) return changeTunnel();
-    if (dice < 94) return changeInterface();
-    if (dice < 96) return config->nexthopResolutionAllowDefaultRouteIs(oneIn(2));
-    if (dice < 98) return config->optimizeStaticRoutesIs(!oneIn(3));
-    config->mplsRoutingIs(!config->mplsRouting() || !oneIn(2));
-  }
-  Ptr<Mpls::RouteConfigInput> controller() {
-    const auto input = statics.controller(any(kControllers));
-    return input ? input : statics.cli;
-  }
-  Via anyVia(MplsLabel label) {
-    Via via{.nextHop = any(kHops)};
-    if (oneIn(6))
-      via = {.nexthopGroupName = any(kGroups)};
-    else if (oneIn(6))
-      via.intf = any(kIntfs);
-    via.trackBgpPeer = oneIn(4);
-    if (via.trackBgpPeer && oneIn(2)) via.bgpPeer = any(kHops);
-    return oneIn(3) ? statics.pop(via) : statics.swap(oneIn(2) ? label : any(kLabels), via);
-  }
-  void changeRoute(const Ptr<Mpls::RouteConfigInput>& input) {
-    const auto rkm = statics.rkm(any(kLabels), oneIn(2) ? 30 : 90);
-    if (oneIn(3)) return void(input->routeDel(rkm));
-    if (oneIn(25)) return input->routeDelAll();
-    if (oneIn(5)) return input->routeIs(rkm)->versionIdIs(below(3));
-    const Via first = anyVia(rkm.routeKey.label);
-    statics.routeIs(input, rkm, {first, oneIn(3) ? anyVia(rkm.routeKey.label) : first});
-  }
-  void changeController() {
-    const std::string& name = any(kControllers);
-    const auto old = Lumo::cast<Mpls::RouteConfigInput>(statics.controllers->entityPtr(name));
-    const auto input = Lumo::make<Mpls::RouteConfigInput>();
-    for (int i = 0; i < 4; ++i) changeRoute(input);
-    if (oneIn(3))
-      statics.controllers->deleteEntity(name);
-    else
-      statics.controllers->entityPtrIs(
-          name, oneIn(5) ? Ptr<Kiv::Entity>(Lumo::make<Kiv::Dir>(name)) : Ptr<Kiv::Entity>(input));
-    if (old && oneIn(2)) old->routeDelAll();
-  }
-  void changeAnswer(const FibResolver& resolver) {
-    if (oneIn(15)) return resolver.servesIs(false);
-    const IpGenAddr& hop = any(kHops);
-    if (oneIn(8)) return resolver.answerDel(hop);
-    const IpGenPrefix route = oneIn(6) ? IpGenPrefix(oneIn(2) ? "0.0.0.0/0" : "::/0") : IpGenPrefix(hop);
-    resolver.answerIs(hop, route, oneIn(12) ? 0 : any(kAdjacencies));
-  }
-  void changeAdjacency() {
-    Memtab::Fib::Fec fec{{any(kAdjacencies)}};
-    if (oneIn(4)) return fib.adjacencyDel(fec.fecId);
-    for (uint32_t vias = oneIn(10) ? 0 : 1 + below(3); vias > 0; --vias)
-      fec.via.push_back({IpGenAddr(oneIn(5) ? "0.0.0.0" : text("10.0.0.", below(3))), any(kIntfs),
-                         oneIn(6) ? MplsLabel(900) : MplsLabel()});
-    if (oneIn(5)) fec.backupViaStart = 1 + below(3);
-    if (oneIn(12)) fec.nhgId = 7;
-    fib.adjacencyIs(fec);
-  }
-  void changeBgp() {
-    if (oneIn(10)) return void(links.bgpVrfs->deleteEntity(L3::DEFAULT_NS));
-    if (oneIn(6) && links.bgpPeers()) return void(links.bgpPeers()->bgpPeerInfoStatusEntryDel(any(kHops)));
-    if (!oneIn(5)) return links.sessionIs(any(kHops), !oneIn(4));
-    const auto table = Lumo::make<Testbed::Links::BgpPeers>();
-    table->bgpPeerInfoStatusEntryIs(any(kHops))
-        ->bgpPeerSessionStatusIs(Routing::Bgp::BgpPeerSessionStatus::established);
-    links.bgpVrfs->entityPtrIs(oneIn(4) ? "red" : L3::DEFAULT_NS, table);
-  }
-  void changeGroup() {
-    oneIn(3) ? void(links.groups->nexthopGroupEntryDel(any(kGroups)))
-             : links.groups->nexthopGroupEntryIs({any(kGroups), below(3)});
-  }
-  void changeMulticastRoute() {
-    if (oneIn(6)) return vrfs.multicastCli->vrfLabelIs({any(kMulticastLabels), "red"});
-    if (oneIn(5)) return void(vrfs.multicastCli->vrfLabelDel(any(kMulticastLabels)));
-    if (oneIn(4)) return void(statics.multicast->mplsViaSetDel(any(kMulticastLabels)));
-    std::map<IpGenAddr, MplsLabel> copies;
-    for (uint32_t count = below(4); count > 0; --count) copies[any(kHops)] = any(kLabels);
-    statics.multicastRouteIs(any(kMulticastLabels), copies);
-  }
-  void changeTunnel() {
-    Tunnel::Static::StaticTunnelConfigEntry tunnel{any(kTunnels), oneIn(8) ? IpGenPrefix() : IpGenPrefix(any(kHops))};
-    if (oneIn(4)) {
-      tunnelIds_.erase(tunnel.name);
-      return void(statics.tunnels->entryDel(tunnel.name));
-    }
-    for (uint32_t vias = below(3); vias > 0; --vias) tunnel.via.insert(statics.push(800, any(kHops), any(kIntfs)));
-    if (oneIn(2)) tunnel.backupVia = statics.push(801, any(kHops), any(kIntfs));
-    statics.tunnels->entryIs(tunnel);
-  }
-  void changeInterface() {
-    if (oneIn(5)) return void(oneIn(2) ? links.ip->ipIntfStatusDel(any(kIntfs)) : links.ip6->intfDel(any(kIntfs)));
-    links.routingIs(any(kIntfs), oneIn(2) ? AddressFamily::ipv4 : AddressFamily::ipv6, !oneIn(3));
   }
 
   static Routes routesOf(const LfibStatus& lfib) {

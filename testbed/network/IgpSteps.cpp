@@ -29,8 +29,7 @@ struct Difference {
     for (const auto& each : view.neighbours) add([=, &player = igp] { player.neighbourIs(each.first, each.second); });
     if (const auto table = igp.status->nhIpTable())
       for (const auto& each : table->fibViaToId())
-        if (!view.neighbours.contains(each.k))
-          add([=, status = igp.status] { status->nhIpTable()->fibViaToIdDel(each.k); });
+        if (!view.neighbours.contains(each.k)) add([=] { table->fibViaToIdDel(each.k); });
     for (const auto& each : view.globalBlocks)
       add([=, &player = igp] { player.globalBlockIs(each.first, each.second); });
     for (const auto& block : igp.tables->globalBlock())
@@ -63,7 +62,7 @@ struct Difference {
       }
       for (const auto& each : table.pfxSegmentFlagData())
         if (!view.flags.contains({router, each.k}))
-          add([=] { status->pfxSegmentFlagsTable(router)->pfxSegmentFlagDataDel(each.k); });
+          add([=] { status->pfxSegmentFlagsTableIs(router)->pfxSegmentFlagDataDel(each.k); });
     }
     for (const auto& table : status->peerOrigPfxTable()) {
       const Mpls::RouterId router = table.routerId();
@@ -73,7 +72,7 @@ struct Difference {
       }
       for (const PrefixAlgoKey& key : table.peerOrigPfxList())
         if (!view.origins.contains({router, key}))
-          add([=] { status->peerOrigPfxTable(router)->peerOrigPfxListDel(key); });
+          add([=] { status->peerOrigPfxTableIs(router)->peerOrigPfxListDel(key); });
     }
   }
   bool isGone(const Mpls::RouterId& router) const {
@@ -103,11 +102,12 @@ struct Difference {
     ofTable<Memtab::SegmentRouting::Status::v6AdjSegmentAttr>(igp.tables, view.v6AdjSegments);
   }
 
-  void ofFib(const Fib& fib) {
+  void ofFib(const Fib& fib, const std::function<bool(Fib::FecId)>& isOwn) {
     for (const auto& each : view.fecs) add([&fib, fec = each.second] { fib.adjacencyIs(fec); });
-    for (const auto* table : std::set{&fib.tableOf(Fib::FecId{1}), &fib.tableOf(Fib::ipv6Id(1))})
-      for (const auto& fec : table->fec())
-        if (!view.fecs.contains(fec.key())) add([&fib, id = fec.key()] { fib.adjacencyDel(id); });
+    for (const Fib::FecId ofFamily : {Fib::FecId{1}, Fib::ipv6Id(1)})
+      for (const auto& fec : fib.tableOf(ofFamily).fec())
+        if (fec.key().af() == ofFamily.af() && isOwn(fec.key()) && !view.fecs.contains(fec.key()))
+          add([&fib, id = fec.key()] { fib.adjacencyDel(id); });
   }
 
   template <class Table>
@@ -124,7 +124,8 @@ struct Difference {
 
 }  // namespace
 
-std::vector<Step> stepsTo(const IgpView& view, const Igp& igp, const Fib& fib) {
+std::vector<Step> stepsTo(const IgpView& view, const Igp& igp, const Fib& fib,
+                          const std::function<bool(Fib::FecId)>& isOwn) {
   Difference difference{view, igp};
   difference.ofRouter();
   difference.ofNeighbours();
@@ -132,7 +133,7 @@ std::vector<Step> stepsTo(const IgpView& view, const Igp& igp, const Fib& fib) {
   difference.ofOrigins();
   difference.ofRoutes();
   difference.ofAdjacencySegments();
-  difference.ofFib(fib);
+  difference.ofFib(fib, isOwn);
   return std::move(difference.steps);
 }
 

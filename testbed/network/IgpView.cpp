@@ -11,7 +11,7 @@ using Mpls::SegmentRouting::FrrProtectionMode;
 using Zonet::AddressFamily;
 
 FecId FecIds::of(AddressFamily af, const std::string& name) {
-  const uint64_t number = numbers_.emplace(name, numbers_.size() + 1).first->second;
+  const uint64_t number = numbers_.emplace(name, first + numbers_.size()).first->second;
   return af == AddressFamily::ipv4 ? FecId{number} : Fib::ipv6Id(number);
 }
 

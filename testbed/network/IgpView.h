@@ -17,6 +17,7 @@ class FecIds {
   // Off: an adjacency is one set of next hops for ever, and routes move from one to another. On: it leads to one set of
   // routers, and its next hops change.
   bool changeInPlace = false;
+  uint64_t first = 1;  // of the numbers
 
  private:
   std::map<std::string, uint64_t> numbers_;
@@ -55,9 +56,11 @@ struct IgpView {
 };
 
 // The single writes that take the tables from what they hold to the view. They may be made in any order; the players
-// must last until then.
+// must last until then. Only adjacencies that are the IGP's own are taken away.
 using Step = std::function<void()>;
-std::vector<Step> stepsTo(const IgpView& view, const Igp& igp, const Fib& fib);
+std::vector<Step> stepsTo(
+    const IgpView& view, const Igp& igp, const Fib& fib,
+    const std::function<bool(Fib::FecId)>& isOwn = [](Fib::FecId) { return true; });
 
 // How the IGP names a link to CSPF and in adjacency segments.
 Cspf::LinkKey linkKeyOf(const Topology& topology, const Hop& hop);
