@@ -419,10 +419,11 @@ TEST_F(GracefulRestartOfLdp, ANormalStartWaitsForNobody) {
   EXPECT_FALSE(root().grState()->libProducerGrColl(Source::ldp)->inputReady());
 }
 
-// The import begins with the peers' labels, which give the later links no work. LDP may also come during the restart.
+// The import begins with the filters, which give the later links no work. LDP may also come during the restart.
 TEST_F(GracefulRestartOfLdp, ATableThatIsCompleteFromTheStartHasYetToBeImported) {
   for (uint32_t n = 2; n <= 200; ++n) {
     const Mpls::FwdEqvClass other(text("10.0.0.", n, "/32"));
+    ldp.bindings->peerLbtFilteredFecIs({peer, Mpls::FwdEqvClass(text("10.0.9.", n, "/32"))});
     ldp.localLabelIs(other, 1000 + n);
     ldp.peerLabelIs(peer, other, 2000 + n);
     resolver.answerIs(other.prefix().ipGenAddr(), 7);
