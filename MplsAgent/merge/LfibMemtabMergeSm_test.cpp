@@ -108,7 +108,7 @@ TEST_F(LfibMergeTest, ViasThatTakeTheLabelOffFollowTheConfiguredModes) {
     Mpls::LabelPopMode merged;
     bool flag;
   };
-  const Mpls::LabelPopMode own{TtlMode::pipe, TtlMode::none};
+  const Mpls::LabelPopMode own{TtlMode::pipe, TtlMode::pipe};
   const Mpls::LabelPopMode uniformPipe{TtlMode::uniform, TtlMode::pipe};
   const Mpls::LabelPopMode pipeUniform{TtlMode::pipe, TtlMode::uniform};
   for (const bool before : {false, true})

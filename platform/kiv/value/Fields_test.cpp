@@ -65,6 +65,13 @@ TEST(Fields, LowBitsOfHashesAreGood) {
   });
   expectSpread<CommonLibMemtab::PeerLbtLabelKey>(
       "labels of one FEC", [](uint32_t i) { return CommonLibMemtab::PeerLbtLabelKey{.stack = {i}}; });
+  expectSpread<CommonLibMemtab::PeerLbtLabelKey>("labels that fall as their FECs rise", [&](uint32_t i) {
+    return CommonLibMemtab::PeerLbtLabelKey{.fec = Zonet::IpGenPrefix(v4(i)), .stack = {0xfffff - i}};
+  });
+  expectSpread<CommonLibMemtab::RouterIdFecKey>("FECs of routers", [&](uint32_t i) {
+    return CommonLibMemtab::RouterIdFecKey{{.af = AddressFamily::ipv4, .rtrIdValue = v4(i % 256).bytes()},
+                                           Zonet::IpGenPrefix(v4(i / 256))};
+  });
   expectSpread<Mpls::RouteKey>("labels", [](uint32_t i) { return Mpls::RouteKey::fromLabel(16 + i); });
   expectSpread<Mpls::RouterId>("routers", [&](uint32_t i) { return Mpls::RouterId{.rtrIdValue = v4(i).bytes()}; });
   expectSpread<Mpls::FibVia>("vias",

@@ -9,11 +9,11 @@
 // in Mpls::LabelBindingTable, for the agent that uses the labels.
 namespace CommonLibMemtab {
 
-// Neighbouring FECs mostly have neighbouring labels, and then lie side by side.
+// Neighbouring FECs mostly have neighbouring labels, and then lie side by side. Only the distance between the two
+// is mixed in: were the label added, a peer could choose labels that fall as its FECs rise, and they would all collide.
 inline size_t hashOf(const Mpls::FwdEqvClass& fec, const Mpls::MplsDynamicLabelStack& stack) {
-  if (stack.size() != 1) return fec.hash() + stack.hash();
-  const uint32_t label = stack.top().value();
-  return fec.hash() + Kiv::mixHash(0, label >> 8) + (label & 0xff);
+  const size_t place = fec.hash();
+  return place + (stack.size() == 1 ? Kiv::mixHash(0, stack.top().value() - place) : stack.hash());
 }
 // This router takes packets of the FEC under this label stack, perhaps under others too.
 struct LocalLbtLabelKey {
@@ -52,7 +52,7 @@ struct RouterIdFecKey {
   Mpls::FwdEqvClass fec;
   KIV_FIELDS(CommonLibMemtab::RouterIdFecKey, routerId, fec)
   const RouterIdFecKey& key() const { return *this; }
-  size_t hash() const { return routerId.hash() + fec.hash(); }
+  size_t hash() const { return Kiv::mixHash(0, routerId.hash()) + fec.hash(); }
 };
 
 // The router that a FEC's label has been advertised to.
