@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "MplsAgent/lfibgen/TestLfibGen.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/TestLfibGen.h"
 
 namespace MplsAgent {
 namespace {

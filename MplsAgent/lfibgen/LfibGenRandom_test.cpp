@@ -3,9 +3,9 @@
 #include <random>
 
 #include "MplsAgent/fec/FecConfigSm.h"
-#include "MplsAgent/lfibgen/TestLfibGen.h"
 #include "platform/kiv/system/Log.h"
 #include "platform/lumo/Report.h"
+#include "testbed/TestLfibGen.h"
 
 namespace MplsAgent {
 namespace {

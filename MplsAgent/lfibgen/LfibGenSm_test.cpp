@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "MplsAgent/lfibgen/TestLfibGen.h"
 #include "platform/lumo/Report.h"
+#include "testbed/TestLfibGen.h"
 
 namespace MplsAgent {
 namespace {

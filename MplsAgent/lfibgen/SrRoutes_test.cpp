@@ -6,9 +6,9 @@
 #include "MplsAgent/fec/FibFecIdInfoSm.h"
 #include "MplsAgent/lfibgen/LfibGenFecIdInfoSm.h"
 #include "MplsAgent/lfibgen/SrLfibWriter.h"
-#include "MplsAgent/lfibgen/TestLfibGen.h"
 #include "platform/kiv/Machines.h"
 #include "testbed/Seeds.h"
+#include "testbed/TestLfibGen.h"
 
 // From an IGP's routes and bindings to the LFIB and the tunnels, with the vias kept for each FEC or for each adjacency.
 namespace MplsAgent {
