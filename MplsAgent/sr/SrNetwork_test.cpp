@@ -211,10 +211,11 @@ class Watchman {
     Seen& seen = routers_[node];
     const Mpls::LfibStatus& lfib = *member.router.transit;
     if (changed(seen.lfib, lfib.lfibRouteControl().sequence() + lfib.viaSetControl().sequence() +
-                               lfib.mplsViaControl().sequence() + lfib.extFecViaControl().sequence()))
+                               lfib.mplsViaControl().sequence() + lfib.extFecViaControl().sequence())) {
       for (const auto& [label, links] : seen.links)
         for (const Branch& branch : walk(network_, node, {label}))
           EXPECT_TRUE(branch.legs.empty() || links.contains(branch.legs[0].hop.link)) << label << ": " << branch;
+    }
     if (changed(seen.tunnels,
                 member.srTunnels->entryControl().sequence() + member.flexAlgoTunnels->entryControl().sequence())) {
       const Ends before = std::exchange(seen.ends, endsOf(member));

@@ -334,24 +334,24 @@ using SegmentKeys = testing::Types<PrefixAlgoKey, AdjacencySegmentKey>;
 TYPED_TEST_SUITE(RepairSelectionTest, SegmentKeys);
 
 TYPED_TEST(RepairSelectionTest, TakesTheFirstCurrentAnswerThatHasLabels) {
-  auto& key = this->key;
-  const auto aroundLink = this->protect(key, Mode::link), aroundNode = this->protect(key, Mode::node);
-  EXPECT_EQ(this->chosen(key), kNoPqIdx);
+  auto& segment = this->key;
+  const auto aroundLink = this->protect(segment, Mode::link), aroundNode = this->protect(key, Mode::node);
+  EXPECT_EQ(this->chosen(segment), kNoPqIdx);
   this->answer(aroundLink, 6);
   this->answer(aroundNode, 5, 1);
-  EXPECT_EQ(this->chosen(key), 6);
+  EXPECT_EQ(this->chosen(segment), 6);
   this->answer(aroundNode, 5);  // only the sequence number changes
-  EXPECT_EQ(this->chosen(key), 5);
+  EXPECT_EQ(this->chosen(segment), 5);
   this->answer(aroundNode, 7);
-  EXPECT_EQ(this->chosen(key), 6);
+  EXPECT_EQ(this->chosen(segment), 6);
   this->cspf->pqInfoIs(result(7, {7}));
-  EXPECT_EQ(this->chosen(key), 7);
+  EXPECT_EQ(this->chosen(segment), 7);
   this->cspf->pqInfoIs(result(kNoPqIdx, {4}));
   this->answer(aroundNode, kNoPqIdx);
-  EXPECT_EQ(this->chosen(key), 6);
+  EXPECT_EQ(this->chosen(segment), 6);
   this->cspf->pathStatusDel(aroundLink->pathKey());
-  EXPECT_EQ(this->chosen(key), kNoPqIdx);
-  EXPECT_EQ(this->changeNum(key), 6u);
+  EXPECT_EQ(this->chosen(segment), kNoPqIdx);
+  EXPECT_EQ(this->changeNum(segment), 6u);
 }
 
 TYPED_TEST(RepairSelectionTest, TellsOfNewLabelsWhileTheClockStandsAndOfNothingElse) {
@@ -365,35 +365,35 @@ TYPED_TEST(RepairSelectionTest, TellsOfNewLabelsWhileTheClockStandsAndOfNothingE
 }
 
 TYPED_TEST(RepairSelectionTest, WithholdsNewRepairsDuringMicroloopValidation) {
-  auto& key = this->key;
+  auto& segment = this->key;
   const auto validation = make<Cspf::MicroloopValidationConfig>();
   validation->intfIs(via(2).intf);
   this->mvConfigs->mvConfigIs({Cspf::IgpSource::isis, 9, 1}, validation);
-  const auto asked = this->protect(key);
+  const auto asked = this->protect(segment);
   this->answer(asked, 5);
-  EXPECT_EQ(this->chosen(key), 5) << "another level";
+  EXPECT_EQ(this->chosen(segment), 5) << "another level";
   this->mvConfigs->mvConfigIs(kTopology, validation);
   this->answer(asked, 5, 1), this->answer(asked, 5);
-  EXPECT_EQ(this->chosen(key), 5) << "a repair that stands stays";
+  EXPECT_EQ(this->chosen(segment), 5) << "a repair that stands stays";
 
   this->answer(asked, 6);
-  EXPECT_EQ(this->chosen(key), kNoPqIdx);
-  const uint32_t changeNum = this->changeNum(key);
+  EXPECT_EQ(this->chosen(segment), kNoPqIdx);
+  const uint32_t changeNum = this->changeNum(segment);
   validation->intfIs(via(3).intf), validation->intfDel(via(3).intf);
-  EXPECT_EQ(this->changeNum(key), changeNum);
+  EXPECT_EQ(this->changeNum(segment), changeNum);
   validation->intfDel(via(2).intf);
-  EXPECT_EQ(this->chosen(key), 6);
+  EXPECT_EQ(this->chosen(segment), 6);
 
   validation->intfIs(via(2).intf);
   this->answer(asked, 5);
-  EXPECT_EQ(this->chosen(key), kNoPqIdx);
+  EXPECT_EQ(this->chosen(segment), kNoPqIdx);
   this->mvConfigs->mvConfigDel(kTopology);
-  EXPECT_EQ(this->chosen(key), 5);
+  EXPECT_EQ(this->chosen(segment), 5);
 
   const Kiv::ToggleHeld off("IgpAgnosticUloop", "IgpLib.json", false);
   this->mvConfigs->mvConfigIs(kTopology, validation);
   this->answer(asked, 6);
-  EXPECT_EQ(this->chosen(key), 6);
+  EXPECT_EQ(this->chosen(segment), 6);
 }
 
 TEST_F(CspfResponseTest, ADeferredRouteGetsItsRepairAfterwards) {
