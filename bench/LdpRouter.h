@@ -26,6 +26,13 @@ struct LdpRouter : TimedRouter {
   static Zonet::IpGenAddr nextHop(uint8_t net, uint8_t peer) { return address(1, net * 256u + peer); }
   // Where packets go that the resolver sends by way of this network: to the first or to the second of its routers.
   void nextHopIs(uint8_t net, uint8_t peer) { resolver.wayIs(net, nextHop(net, peer), kEthernet1); }
+  Zonet::IpGenAddr fecAddress(uint32_t i) const {
+    if (!ipv6) return bench::fecAddress(i);
+    Zonet::IpGenAddr::Bytes bytes{0x20, 0x01, 0x0d, 0xb8};
+    std::copy_n(bench::fecAddress(i).bytes().begin(), 4, bytes.begin() + 12);
+    return {Zonet::AddressFamily::ipv6, bytes};
+  }
+  Mpls::FwdEqvClass fec(uint32_t i) const { return Zonet::IpGenPrefix(fecAddress(i)); }
   void fecIs(uint32_t i) {
     resolver.answerIs(fecAddress(i), i / kFecsOfANextHop + 1);
     ldp.localLabelIs(fec(i), label(i));
@@ -40,6 +47,7 @@ struct LdpRouter : TimedRouter {
     forEach(fecs, [this](uint32_t i) { fecIs(i); });
   }
 
+  bool ipv6 = false;  // the family of the FECs
   const Testbed::Ldp ldp{*this};
   const Testbed::Resolver resolver{*this};
 };

@@ -42,11 +42,12 @@ double bytesOfOthers(uint32_t fecs) {
   return bench::bytesInUse() - before;
 }
 
-void fill(benchmark::State& state) {
+void fill(benchmark::State& state, bool ipv6) {
   const uint32_t fecs = fecsOf(state);
   state.counters["of others"] = bytesOfOthers(fecs) / fecs;
   const double before = bench::bytesInUse();
   LdpRouter router;
+  router.ipv6 = ipv6;
   for (auto _ : state) router.fill(fecs);
   expectRoutes(state, router, fecs);
   state.counters["bytes/FEC"] = (bench::bytesInUse() - before) / fecs;
@@ -218,7 +219,8 @@ void once(benchmark::internal::Benchmark* cases) { cases->Apply(sizes)->Iteratio
 }  // namespace
 
 BENCHMARK(plainTables)->Name("plain tables")->Apply(sizes);
-BENCHMARK(fill)->Name("new FECs")->Apply(once);
+BENCHMARK_CAPTURE(fill, , false)->Name("new FECs")->Apply(once);
+BENCHMARK_CAPTURE(fill, , true)->Name("new IPv6 FECs")->Apply(once);
 BENCHMARK_CAPTURE(fillAndReport, , false)->Name("new FECs, reported to nobody")->Apply(once);
 BENCHMARK_CAPTURE(fillAndReport, , true)->Name("new FECs, reported")->Apply(once);
 BENCHMARK(oneViaSet)->Name("one via set, reported")->Apply(once);

@@ -37,8 +37,10 @@ void LfibSplitMembershipSm<Children, Splits, Output>::handleChild(const Parent& 
 
 template <class Children, class Splits, class Output>
 void LfibSplitMembershipSm<Children, Splits, Output>::handleLfibSplit(const Parent& parent, LfibSplitType split) {
+  const auto children = children_->values(parent);
+  if (!children.size()) return;
   TRACE_HANDLER(parent, split);
-  if (const auto children = children_->values(parent); children.size() <= kAtOnce) {
+  if (children.size() <= kAtOnce) {
     for (const Child& child : children) handleChild(parent, child);
     return;
   }

@@ -335,7 +335,7 @@ TYPED_TEST_SUITE(RepairSelectionTest, SegmentKeys);
 
 TYPED_TEST(RepairSelectionTest, TakesTheFirstCurrentAnswerThatHasLabels) {
   auto& segment = this->key;
-  const auto aroundLink = this->protect(segment, Mode::link), aroundNode = this->protect(key, Mode::node);
+  const auto aroundLink = this->protect(segment, Mode::link), aroundNode = this->protect(segment, Mode::node);
   EXPECT_EQ(this->chosen(segment), kNoPqIdx);
   this->answer(aroundLink, 6);
   this->answer(aroundNode, 5, 1);

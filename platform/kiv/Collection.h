@@ -91,7 +91,7 @@ class Collection {
       i = body_->free;
       body_->free = slot(i).next & ~kFree;
     } else {
-      if (!body_ || body_->end == body_->capacity) grow();
+      if (!body_ || body_->end + spareSlots() == body_->capacity) grow();
       i = body_->end++;
       if (body_->isLarge()) splitBucket(i);
     }
@@ -184,6 +184,7 @@ class Collection {
   static constexpr uint32_t kFirst = 16;   // slots in the first segment; each later one has twice as many
   static constexpr uint32_t kMany = 1000;  // more slots than these are cleared in slices
 
+  static constexpr uint32_t kHuge = 100'000;
   static constexpr bool kKeepsHash = alignof(Member) > alignof(uint32_t);
   struct Nothing {};
 
@@ -266,8 +267,16 @@ class Collection {
     return body;
   }
   static std::byte* newSegment(uint32_t segment) {
-    return static_cast<std::byte*>(allocateMembers(segmentSize(segment) * (sizeof(Slot) + sizeof(uint32_t))));
+    const size_t slots = segmentSize(segment) * sizeof(Slot);
+    auto* memory = static_cast<std::byte*>(allocateMembers(slots + segmentSize(segment) * sizeof(uint32_t)));
+    memory[0] = memory[slots] = {};  // now, see spareSlots()
+    return memory;
   }
+  // The first touch of a huge page takes a millisecond or two, and tables that fill side by side would all pay for
+  // their next segment in the same turn of the event loop. So huge ones take it a little early, each kind at another
+  // size.
+  uint32_t spareSlots() const { return body_->capacity > kHuge ? sizeof(Slot) % 31 * 1024 : 0; }
+
   void grow() {
     if (!body_)
       body_ = newBody(sizeof(Slot), 1);
@@ -323,6 +332,7 @@ class Collection {
     if (at < end) return true;
     if (body->isLarge()) std::free(segments(body)[segment]);
     if (at < body->end) return true;
+    if (body->isLarge() && next < body->capacity) std::free(segments(body)[segment + 1]);
     std::free(body);
     return false;
   }

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <map>
 #include <sstream>
+#include <utility>
 
 namespace Trace {
 namespace {
@@ -39,24 +40,46 @@ std::map<std::string, KnownType, std::less<>>& knownTypes() {
 // Takes the values apart again.
 class ArgumentReader {
  public:
-  ArgumentReader(std::string_view form, std::string_view bytes) : form_(form), bytes_(bytes) {}
+  ArgumentReader(std::string_view form, std::string_view bytes, int depth = 0)
+      : form_(form), bytes_(bytes), depth_(depth) {}
 
   bool atEnd() const { return form_.empty(); }
-  // One with fields as "(1 2 3)".
+  // One with fields as "(1 2 3)", an array as "[1 2 3]".
   std::string next() {
+    const std::string_view item = nextItem();
+    if (item != "(" && item != "[") return simple(item).value_or("...");
+    const std::string_view inner = innerForm();
+    const auto count = item == "[" ? take(sizeof(Arguments::Length)) : std::nullopt;
     std::string text;
-    int open = 0;
-    do {
-      const std::string_view item = form_.substr(0, form_.find(';'));
-      form_.remove_prefix(std::min(form_.size(), item.size() + 1));
-      if (!text.empty() && text.back() != '(' && item != ")") text += ' ';
-      open += (item == "(") - (item == ")");
-      text += item == "(" || item == ")" ? std::string(item) : simple(item).value_or("...");
-    } while (open > 0 && !atEnd());
-    return text;
+    for (size_t left = count ? as<Arguments::Length>(*count) : 1; left && depth_ < kDeepest; --left) {
+      ArgumentReader reader(inner, bytes_, depth_ + 1);
+      while (!reader.atEnd()) text += (text.empty() ? "" : " ") + reader.next();
+      if (std::exchange(bytes_, reader.bytes_).size() == reader.bytes_.size()) break;
+    }
+    return item == "[" ? '[' + text + ']' : '(' + text + ')';
   }
 
  private:
+  static constexpr int kDeepest = 16;
+
+  std::string_view nextItem() {
+    const std::string_view item = form_.substr(0, form_.find(';'));
+    form_.remove_prefix(std::min(form_.size(), item.size() + 1));
+    return item;
+  }
+
+  // What stands between the bracket just read and the one that closes it.
+  std::string_view innerForm() {
+    const std::string_view from = form_;
+    size_t size = 0;
+    for (int open = 1; open > 0 && !atEnd();) {
+      size = from.size() - form_.size();
+      const std::string_view item = nextItem();
+      open += (item == "(" || item == "[") - (item == ")" || item == "]");
+    }
+    return from.substr(0, size);
+  }
+
   std::optional<std::string> simple(std::string_view item) {
     if (item == "t") {
       const auto length = take(sizeof(Arguments::Length));
@@ -119,6 +142,7 @@ class ArgumentReader {
   }
 
   std::string_view form_, bytes_;
+  const int depth_;
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -19,6 +20,7 @@
 //   e1none, ipv4;      an enumeration, with the list of its names
 //   b20NAME;           the bytes of a type that the reader knows by this name
 //   (; ... );          the fields of a value
+//   [; ... ];          an array: two bytes for the number of its elements, then so many of this form
 //   t;                 anything else: as text, behind two bytes for its length
 //
 // A type without pointers has its bytes kept by saying `static constexpr bool kTracedAsBytes = true;`, and in its
@@ -65,7 +67,8 @@ bool knowBytesOf() {
   return knowBytes(typeid(T).name(), sizeof(T), print<T>);
 }
 
-// Writes values into memory that has room for their fixed sizes, and `room` bytes more. Texts are cut to fit.
+// Writes values into memory that has room for their fixed sizes, and `room` bytes more. Texts and arrays are
+// cut to fit.
 class Arguments {
  public:
   Arguments(char* begin, size_t room) : at_(begin), room_(room) {}
@@ -96,6 +99,8 @@ class Arguments {
               sizeof(T), "");
     else if constexpr (Kiv::HasFields<T>)
       FieldsOf<T>::addForm(form);
+    else if constexpr (kIsArray<T>)
+      form += "[;", addForm<ElementOf<T>>(form), form += "];";
     else
       form += "t;";
   }
@@ -109,6 +114,8 @@ class Arguments {
       value.withFields([this](const auto&... field) { (this->add(field), ...); });
     } else if constexpr (requires { value.traceText(); }) {
       addText(value.traceText());
+    } else if constexpr (kIsArray<T>) {
+      addArray(value);
     } else {
       addPrinted(&value, print<T>);
     }
@@ -124,6 +131,22 @@ class Arguments {
   template <class T>
   static constexpr bool kCopied = kAsBytes<T> || (std::is_scalar_v<T> && !std::is_same_v<T, char> &&
                                                   !std::is_convertible_v<T, const char*>);
+
+  template <class T>
+  using ElementOf = std::remove_cvref_t<decltype(*std::declval<const T&>().begin())>;
+  template <class T>
+  static constexpr bool kIsArray = requires {
+    requires Kiv::Array<T> && Kiv::HasFields<ElementOf<T>>;
+  };
+
+  template <class T>
+  void addArray(const T& array) {
+    constexpr size_t kEach = fixedSize<ElementOf<T>>();
+    const auto count = static_cast<Length>(std::min<size_t>(array.size(), room_ / kEach));
+    room_ -= count * kEach;
+    add(count);
+    for (Length i = 0; i < count; ++i) add(array[i]);
+  }
 
   template <class... Field>
   struct Fields {

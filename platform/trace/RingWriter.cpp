@@ -163,7 +163,9 @@ inline void RingWriter::end(const Point& point, char* end, RecordPlace* place) {
   const Ring& ring = rings_[point.level];
   std::memcpy(end, &kZeros, sizeof(kZeros));
   const size_t content = static_cast<size_t>(end - record_ + 7) / 8 * 8;
-  const RecordEnd last{.ticks = ticks(),
+  // To read the clock takes longer than all the rest. What a handler says meanwhile goes by the last reading.
+  const uint64_t now = point.isHandler || Handler::depth == 0 ? ticks() : ++ticks_;
+  const RecordEnd last{.ticks = now,
                        .point = point.number,
                        .depth = static_cast<uint16_t>(Handler::depth),
                        .size = static_cast<uint16_t>(content + sizeof(RecordEnd)),
@@ -209,7 +211,7 @@ inline uint64_t RingWriter::ticks() {
 #else
   uint64_t now = nanoseconds<std::chrono::steady_clock>();
 #endif
-  return ticks_ = std::max(ticks_, now);
+  return ticks_ = std::max(ticks_ + 1, now);
 }
 
 // Measures the ticks against the clock, ever more seldom and more exactly.

@@ -11,6 +11,7 @@
 #include <fstream>
 #include <random>
 
+#include "platform/kiv/value/SmallArray.h"
 #include "platform/lumo/Report.h"
 #include "platform/mpls/lfib/LfibKeys.h"
 #include "platform/mpls/types/FibVia.h"
@@ -83,14 +84,15 @@ TEST_F(RinglogTest, TheProgramFormsTheTextFromTheFileAlone) {
   open("a.rl");
   TRACE_DECISION(Mpls::FwdEqvClass("2001:db8::/32 algorithm 128"), Mpls::RouterId{.rtrIdValue = {2, 2, 2, 2}},
                  Mpls::LfibViaKey{Mpls::LFib::Source::ldp, Mpls::LfibViaType{77}, 7}, Zonet::IntfId("Ethernet1"),
-                 int8_t{-7}, 0.25, std::string("a\x1b[2J\x9b"));
+                 Kiv::SmallArray<Mpls::FibVia, 1>{{.weight = 2}, {.weight = 3}}, int8_t{-7}, 0.25,
+                 std::string("a\x1b[2J\x9b"));
   const auto ringlog = [&](const std::string& arguments) {
     const std::string line = "cd " + folder_.string() + " && " BIN_DIR "/ringlog 2>errors " + arguments;
     return WEXITSTATUS(std::system(line.c_str()));
   };
   EXPECT_EQ(ringlog("a.rl >text"), 0);
-  EXPECT_THAT(content("text"),
-              testing::EndsWith(": 2001:db8::/32 algorithm 128 2.2.2.2:0 (ldp 77 7) Ethernet1 -7 0.25 a [2J \n"));
+  EXPECT_THAT(content("text"), testing::EndsWith(": 2001:db8::/32 algorithm 128 2.2.2.2:0 (ldp 77 7) Ethernet1 [(none "
+                                                 "none 2 0) (none none 3 0)] -7 0.25 a [2J \n"));
   EXPECT_EQ(ringlog("."), 1);
   EXPECT_THAT(content("errors"), HasSubstr("can't read ."));
   EXPECT_EQ(ringlog("a.rl >/dev/full"), 1);

@@ -72,6 +72,11 @@ Ptr<Tree> treeOf(int leaves) {
   return tree;
 }
 
+TEST(TaskScheduler, AHugeCollectionEndsWithTheRoomThatItHasTakenAhead) {
+  treeOf(131'000);
+  EXPECT_EQ(Leaf::alive, 0);
+}
+
 TEST(TaskScheduler, LargeCollectionsEndBetweenTheTasks) {
   treeOf(5000);
   EXPECT_EQ(Leaf::alive, 0);  // nobody could do it later
