@@ -5,11 +5,14 @@
 
 #include "platform/kiv/value/Text.h"
 #include "testbed/Fib.h"
+#include "testbed/Hardware.h"
 #include "testbed/Igp.h"
 #include "testbed/Published.h"
 #include "testbed/Refill.h"
+#include "testbed/RepairRing.h"
 #include "testbed/Seeds.h"
 #include "testbed/TestAgent.h"
+#include "testbed/Vrfs.h"
 
 // Switchovers of the running agent. What it must have published when is judged by an agent that has started on the
 // final inputs, and by what the writers have said so far.
@@ -514,6 +517,86 @@ TEST(GracefulRestart, WhatOthersSeeOfAnIgpStaysWhileItIsEmptyOrAway) {
     router.runFor(61);
     EXPECT_EQ(Testbed::tunnels(router).size() + Testbed::srBindings(router).size(), 0u);
   }
+}
+
+// Right after a switchover: holds up the restart for longer than any sweep's delay. What the earlier run has left must
+// stay until a minute after the restart is done.
+void expectSweptAMinuteAfterTheRestart(Testbed::Router& router, const std::function<size_t()>& leftovers) {
+  const size_t before = leftovers();
+  ASSERT_GT(before, 0u);
+  const Refill vpn(*router.lfibOf("bgpL3Vpn"));
+  vpn.begin();
+  router.runFor(100);
+  vpn.complete();
+  router.runFor(59);
+  EXPECT_EQ(leftovers(), before);
+  router.runFor(2);
+  EXPECT_EQ(leftovers(), 0u);
+}
+
+TEST(GracefulRestart, HoldsBackTheSweepOfTheDriversTable) {
+  Testbed::Router router;
+  const Testbed::Vrfs vrfs(router);
+  Testbed::Hardware(router).capability->mplsDmaLabelToVlanMappingRequiredIs(true);
+  router.config->mplsRoutingIs(true);
+  vrfs.vlansAre("red", 2711, 2712);
+  vrfs.cli->vrfLabelIs({4711, "red"});
+  router.start();
+  router.runFor(70);
+
+  router.host.switchover();
+  vrfs.cli->vrfLabelDel(4711);
+  Others::empty(*router.decap);  // or the new run would hand the label over again
+  Testbed::Driver driver;
+  expectSweptAMinuteAfterTheRestart(router, [&] {
+    driver.replay(router);
+    return driver.labels.count(4711);
+  });
+}
+
+TEST(GracefulRestart, HoldsBackTheSweepOfRequestsForRepairPaths) {
+  Testbed::Router router;
+  const Testbed::RepairRing ring(router);
+  router.config->mplsRoutingIs(true);
+  router.start();
+  ring.publish();
+  ring.labelStackSizeIs(6);
+  ring.fastRerouteIs(true);
+  ring.protect({ring.loopback(3)}, Testbed::RepairRing::Mode::link);
+  router.runFor(70);
+
+  router.host.switchover();
+  ring.igp.disable();
+  expectSweptAMinuteAfterTheRestart(router, [&] { return Testbed::cspfRequests(router).size(); });
+}
+
+// So many in one turn that most of them wait for the peers' tables.
+TEST(GracefulRestart, AFloodOfSegmentsIsBoundForEveryPeerBeforeTheInputIsReady) {
+  constexpr uint8_t kPeers = 30;
+  constexpr uint32_t kSegments = 150;
+  AgentHost router;
+  const Others others(router);
+  others.switchesIs({.ldp = false, .proxy = false});
+  for (uint8_t n = 2; n < 2 + kPeers; ++n) {
+    others.igp.neighbourIs(Others::via(n), Igp::isis(n));
+    others.igp.globalBlockIs(Igp::isis(n), {52000, 1000});
+  }
+  router.start();
+  router.host.scheduler()->sliceIs(2);
+  router.host.switchover();
+  others.refill(kIgp).begin();
+  router.runFor(1);
+
+  for (uint32_t n = 1; n <= kSegments; ++n)
+    others.igp.prefixSegmentIs({Zonet::IpGenPrefix(text("10.9.0.", n, "/32"))}, {{n}, 0, Igp::isis(99)});
+  others.refill(kIgp).complete();
+  const auto producer = router.root().grState()->libProducerGrColl(Source::isisSrV4Prefix);
+  while (!producer->inputReady()) ASSERT_TRUE(router.host.scheduler()->runNext());
+  uint32_t bindings = 0;
+  for (const auto& table :
+       router.root().srContext()->srIgpCtx("isis")->plbt(Zonet::AddressFamily::ipv4)->bindingTable())
+    bindings += table.bindings();
+  EXPECT_EQ(bindings, kPeers * kSegments);
 }
 
 TEST(GracefulRestart, WaitsForIsisOnlyUnderItsToggle) {
