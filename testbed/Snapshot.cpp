@@ -1,5 +1,6 @@
 #include "testbed/Snapshot.h"
 
+#include "platform/kiv/Cell.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/mpls/hwstatus/LfibHwStatus.h"
 #include "platform/mpls/status/ApiStatus.h"
@@ -204,6 +205,8 @@ void forgetAgent(const Router& router) {
   for (const char* path : {"mpls/status", "routing/mpls/routingInfo", "te/cspf", "l3/nexthop-resolver/config",
                            "l3/ldp-over-rsvp-resolver/config"})
     remove(*router.host.corestore(), path);
+  for (const char* path : {"agent/startupStatus", "stageAgentStatus/switchover"})
+    remove(*router.host.corestore(), Cell::path(path, 0));
 }
 
 }  // namespace Testbed

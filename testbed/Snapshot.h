@@ -8,9 +8,8 @@ namespace Testbed {
 // has two lines.
 std::multiset<std::string> snapshot(const Router& router);
 
-// What no hardware could be given, whatever the inputs: a route without its via set or vias, a via into a repair tunnel
-// that doesn't exist, a label that no packet can carry. Routes that are given whole, by other agents or for debugging,
-// are passed on as they are.
+// What no hardware could be given, whatever the inputs. "MISSING" is a route's via set, a via or a repair tunnel;
+// "UNCARRIABLE" a label beyond 20 bits. Routes that come ready made, from other agents or for debugging, don't count.
 Lines flaws(const Router& router);
 
 // The stores are as if the agent, which must not be running, had never been there. Players that read what it publishes

@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <malloc.h>
 
+#include <list>
+
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
 #include "platform/protocols/SrTePolicyStatus.h"
@@ -11,6 +13,7 @@
 #include "platform/tunnel/StaticTunnelTable.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
 #include "testbed/CspfService.h"
+#include "testbed/Refill.h"
 #include "testbed/Seeds.h"
 #include "testbed/Snapshot.h"
 #include "testbed/random/RandomBindings.h"
@@ -27,17 +30,25 @@ using Mpls::FwdEqvClass, Mpls::LfibStatus, Mpls::LFib::Source;
 using Zonet::AddressFamily, Zonet::IntfId, Zonet::IpGenAddr, Zonet::MplsLabel;
 
 // Between them the seeds must meet at rest routes in all outputs and of every source, tunnels in all tables, and
-// protected segments of all kinds.
+// protected segments of all kinds; and a switchover must have ended.
 Lines mustBeMet() {
   Lines kinds{"decapLfib",     "transitLfib",   "pseudowireLfib", "evpnEthernetSegmentFilterLfib",
               "ldp tunnel",    "isisSr tunnel", "ospfSr tunnel",  "isisFlexAlgo tunnel",
               "static tunnel", "isis prefix",   "isis adjacency", "isis IPv6 adjacency",
-              "ospf prefix"};
+              "ospf prefix",   "switchover"};
   for (unsigned number = 1; number <= static_cast<unsigned>(Source::debug); ++number)
     if (const auto source = static_cast<Source>(number); source != Source::unused5 && source != Source::unused33)
       kinds.insert(text(source));
   return kinds;
 }
+
+constexpr std::pair<const char*, const char*> kToggles[] = {{"FibGenMountPath", "RoutingLib.json"},
+                                                            {"BgpLsProducerBgpEpe", "RoutingLib.json"},
+                                                            {"SrGrSSOToggle", "Tunnel.json"},
+                                                            {"IgpAgnosticUloop", "IgpLib.json"},
+                                                            {"ReserveServiceLabel", "Mpls.json"},
+                                                            {"OspfTilfa", "rivet.json"},
+                                                            {"TilfaFlexAlgoParallelLinkSupport", "rivet.json"}};
 
 // A reader of everything that the agent writes, who may answer any notice with a change.
 struct Meddler final : Kiv::StateMachine {
@@ -99,6 +110,7 @@ class World : Router, Dice {
       change();
       for (uint32_t turns = below(1u << below(7)); turns; --turns) host.scheduler()->runNext();
       if (oneIn(12)) pass(oneIn(4) ? below(70) : 0.06);
+      if (oneIn(16)) expectNoFlaw("UNCARRIABLE");
     }
     meddler = nullptr;
     judge();
@@ -151,9 +163,9 @@ class World : Router, Dice {
         [&] { statics_.change(); },
         [&] { producers_.change(); },
         [&] { oneIn(2) ? decap_.changeVrfs() : decap_.changeHardware(); },
-        [&] { oneIn(3)   ? changeFib()
-              : oneIn(4) ? changeDirectories()
-                         : changeSetting(); }};
+        [&] {
+          oneIn(40) ? flood() : oneIn(3) ? changeFib() : oneIn(4) ? changeDirectories() : changeSetting();
+        }};
     changes[std::discrete_distribution<size_t>(weights_.begin(), weights_.end())(random)]();
     --depth_;
   }
@@ -163,10 +175,37 @@ class World : Router, Dice {
     oneIn(5) ? fib_.routeDel(prefix) : fib_.routeIs(prefix, {any(statics_.adjacencies)});
   }
 
+  // More labels share a peer, a next hop or a via set than the agent handles in one go.
+  void flood() {
+    const uint32_t what = below(4), way = 1 + below(2);
+    const IpGenAddr hop = any(statics_.hops), peer = any(bindings_.nextHops);
+    const auto cli = StaticConfig(*this).cli;
+    for (uint8_t n = 0; n < 40; ++n) {
+      const Zonet::IpGenPrefix prefix(IpGenAddr(AddressFamily::ipv4, {203, 0, 113, n}));
+      const MplsLabel ofLdp(30000 + n), ofBgp(30020 + n), configured(30030 + n);
+      if (what == 0) {
+        bindings_.ldp.localLabelIs(prefix, ofLdp);
+        bindings_.ldp.peerLabelIs(Testbed::Ldp::peer(way), prefix, 31000 + n);
+        bindings_.resolver.answerIs(prefix.ipGenAddr(), way);
+        fib_.routeIs(prefix, {way});
+      } else if (what == 1) {
+        bindings_.bgp.lu.localLabelIs(prefix, ofBgp);
+        bindings_.bgp.lu.viaSetOfIs(prefix, way);
+        bindings_.bgp.peerLabelIs(peer, prefix, 32000 + n);
+      } else if (what == 2) {
+        StaticConfig::routeIs(cli, StaticConfig::rkm(configured, 30), {StaticConfig::pop({.nextHop = hop})});
+      } else {
+        bindings_.ldp.localLabelDel(prefix, ofLdp);
+        bindings_.bgp.lu.bindings->localLbtLabelDel({prefix, {ofBgp}});
+        cli->routeDel(StaticConfig::rkm(configured, 30));
+      }
+    }
+  }
+
   void changeSetting() {
     const IntfId intf = any(bindings_.intfs);
     const L3::VrfName vrf = any(RandomDecap::kVrfs);
-    const uint32_t what = below(14), vrfId = below(3);
+    const uint32_t what = below(17), vrfId = below(3);
     if (what < 2) return config->mplsRoutingDisabledIntfIs(intf, oneIn(3));
     if (what < 3) return config->labelPhpModeIs({oneIn(2) ? Mpls::TtlMode::uniform : Mpls::TtlMode::pipe});
     if (what < 4) return config->srProxySegDefaultPopIs(!oneIn(4));
@@ -179,6 +218,7 @@ class World : Router, Dice {
     if (what < 11) return central<SrTePolicy::Status>("te/segmentrouting/srtepolicy/status")->enabledIs(!oneIn(4));
     if (what < 12) return decap_.vrfs.idIs(vrf, vrfId);
     if (what < 13) return decap_.vrfs.multicastInterfaceIs(vrfId, intf);
+    if (what < 16) return any(refills_).complete(what == 13);
     oneIn(2) ? void(decap_.vrfs.ids->vrfIdToNameDel({vrfId})) : void(decap_.vrfs.interfaces->vrfIntfIdDel({vrfId}));
   }
 
@@ -200,10 +240,19 @@ class World : Router, Dice {
   }
 
   void restart() {
-    if (oneIn(3)) return host.switchover();
+    if (oneIn(2)) return switchover();
     oneIn(3) ? stop() : crash();
     for (uint32_t changes = below(20); changes; --changes) change();
     begin();
+  }
+
+  // Some writers refill their tables, and say so late or never.
+  void switchover() {
+    host.switchover();
+    for (const Refill& refill : refills_)
+      if (oneIn(2)) refill.begin();
+    if (oneIn(3)) bindings_.ldp.bindings->localLbtLabelDelAll();
+    if (oneIn(3)) isis_.igp.tables->prefixSegmentDelAll();
   }
 
   // Lets the time pass, but not for ever.
@@ -241,6 +290,10 @@ class World : Router, Dice {
     bgpLu_.lfib->lfibRouteDelAll();
   }
 
+  void expectNoFlaw(const char* ofKind = "") const {
+    for (const std::string& flaw : flaws(*this)) EXPECT_THAT(flaw, Not(testing::HasSubstr(ofKind)));
+  }
+
   // CSPF and the hardware have answered, and every delay has run out.
   std::multiset<std::string> atRest() {
     for (const Kiv::Seconds time : {1, 410, 70}) {
@@ -250,8 +303,14 @@ class World : Router, Dice {
       decap_.hardware.report();
     }
     pass(70);
-    for (const std::string& flaw : flaws(*this)) ADD_FAILURE() << flaw;
+    expectNoFlaw();
     auto lines = snapshot(*this);
+    // A FEC that has come to end here keeps the next hops that it had.
+    for (const RandomIgp* igp : {&isis_, &ospf_})
+      for (const auto& route : igp->igp.tables->srRoute()) {
+        const std::string mapping = text("downstream label for ", route.prefix);
+        if (route.popAndLookup) std::erase_if(lines, [&](auto& line) { return line.find(mapping) != line.npos; });
+      }
     driver_.replay(*this);
     for (const auto& [label, mapping] : driver_.labels) lines.insert(text("the driver maps ", label));
     return lines;
@@ -261,8 +320,16 @@ class World : Router, Dice {
     const bool optimized = !oneIn(6);
     mend();
     optimizationsAre(true);
+    pass(1);
     optimizationsAre(optimized);
+    const bool refilled = !oneIn(4);
+    for (const Refill& refill : refills_)
+      if (refilled) refill.complete();
     const auto found = atRest();
+    if (const Lines complete = stages(*this); refilled && !complete.empty()) {
+      EXPECT_EQ(complete.size(), 3u) << "the switchover doesn't end";
+      unmet_.erase("switchover");
+    }
     count(found);
 
     stop();
@@ -272,6 +339,7 @@ class World : Router, Dice {
     driver_ = {};
     optimizationsAre(true);
     start();
+    pass(1);
     optimizationsAre(optimized);
     const auto fresh = atRest();
 
@@ -304,6 +372,8 @@ class World : Router, Dice {
   const LfibProducer bgpLu_{*this, "bgpLu", Source::bgpLu};
   const Ptr<Routing::Hardware::Status> hardware_ = central<Routing::Hardware::Status>("routing/hardware/status");
   const uint8_t stackSize_ = static_cast<uint8_t>(1 + below(4));  // the least that the hardware ever says
+  const Refill refills_[5] = {Refill(*bindings_.ldp.bindings), Refill(*isis_.igp.tables), Refill(*lfibOf("bgpL3Vpn")),
+                              Refill(*fib_.routes), Refill(fib_.tableOf(Fib::FecId{1}))};
   Driver driver_;
   std::array<uint32_t, kKinds> weights_{};  // of the kinds of change, in this round
   uint32_t depth_ = 0, meddles_ = 0;
@@ -316,7 +386,8 @@ TEST(RoadRandomTest, LeadsWhereAFreshAgentGets) {
     if (++seeds > 30 && unmet.empty() && usualSeeds()) return;
     {
       const Lumo::ReportedLines conflicts;
-      const Kiv::ToggleHeld oneTable("FibGenMountPath", "RoutingLib.json", random() % 2);
+      std::list<Kiv::ToggleHeld> toggles;
+      for (const auto& [name, file] : kToggles) toggles.emplace_back(name, file, random() % 4);
       World world(random, unmet);
       for (int round = 0; round < 6 && !HasFailure(); ++round) {
         SCOPED_TRACE(text("round ", round));

@@ -99,18 +99,20 @@ void SrAdjacencyLfibGenSm::handleLocalLabelRange() {
   TRACE_DECISION("new label {}", corestoreStatus_->srgb());
   for (const Route& route : Kiv::Range<Kiv::Collection<Route>>(routes_))
     if (!route.k.sid.isValue) delRoute(route.k);
-  reviewIndexSegments();
+  reviewSegmentsThatReadSrgbs();
 }
 
 void SrAdjacencyLfibGenSm::handlePeerLabelRange(const Mpls::RouterId& router) {
   TRACE_HANDLER(router);
   TRACE_DECISION("new label {}", memtabStatus_->globalBlock(router).labelRange);
-  reviewIndexSegments();
+  reviewSegmentsThatReadSrgbs();
 }
 
-void SrAdjacencyLfibGenSm::reviewIndexSegments() {
+// Another router's segment has a backup only while its Q node has an SRGB, even if its SID is a label value.
+void SrAdjacencyLfibGenSm::reviewSegmentsThatReadSrgbs() {
   walks_.addOnce(corestoreStatus_->adjacencySegment(), [this](const Segment& segment) {
-    if (!segment.key().sid.isValue) handleAdjacencySegment(segment.key());
+    if (!segment.key().sid.isValue || !isSelfOriginated(*corestoreStatus_, segment))
+      handleAdjacencySegment(segment.key());
   });
 }
 

@@ -46,7 +46,7 @@ class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
   void handleAdjacencySegment();
   void handleLocalLabelRange();
   void handlePeerLabelRange(const Mpls::RouterId& router);
-  void reviewIndexSegments();
+  void reviewSegmentsThatReadSrgbs();
   void handleNhIpTable();
   void handleFibViaToId(const Mpls::FibVia& nextHop);
   void processFecId(FecId fecId);

@@ -15,7 +15,7 @@ using Zonet::AddressFamily;
 
 constexpr Node kSelf = 0;
 
-RandomIgp::RandomIgp(const Router& router, std::mt19937& numbers, Mpls::Protocol protocol, uint64_t firstAdjacency)
+RandomIgp::RandomIgp(Router& router, std::mt19937& numbers, Mpls::Protocol protocol, uint64_t firstAdjacency)
     : Dice{numbers},
       igp(router, protocol),
       router_(router),
@@ -27,6 +27,14 @@ RandomIgp::RandomIgp(const Router& router, std::mt19937& numbers, Mpls::Protocol
   fecIds_.first = firstAdjacency;
   fecIds_.changeInPlace = oneIn(2);
   if (oneIn(2)) topology_.routers[kSelf + 1].srgb = {};  // a neighbour that speaks only LDP
+  if (!oneIn(6)) return;
+  // More segments than the agent handles in one go.
+  for (uint8_t n = 0; n < 40; ++n)
+    topology_.prefixSegments.push_back(
+        {.key = {Zonet::IpGenPrefix(Zonet::IpGenAddr(AddressFamily::ipv4, {203, 0, 113, n}))},
+         .sid = {8000u + n, true},
+         .originators = {{kSelf + 2, {}}},
+         .protection = FrrProtectionMode::link});
 }
 
 void RandomIgp::change() {
@@ -49,12 +57,19 @@ void RandomIgp::mend() {
   instances_->entityPtrIs(L3::DEFAULT_NS, igp.status);
   if (!igp.status->nhIpTable()) igp.status->nhIpTableIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
   later(truth());
-  catchUp(underWay_.size());
+  finish();
 }
 
 void RandomIgp::answer() {
   later(answers());
-  catchUp(underWay_.size());
+  finish();
+}
+
+void RandomIgp::finish() {
+  for (const uint32_t pace = 1u << below(8); !underWay_.empty(); catchUp(1)) {
+    if (oneIn(pace)) router_.host.scheduler()->runNext();
+    if (oneIn(8 * pace)) router_.runFor(0.06);
+  }
 }
 
 void RandomIgp::later(std::vector<Step> steps) {

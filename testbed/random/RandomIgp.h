@@ -15,9 +15,12 @@ class RandomIgp : Dice {
  public:
   // Its adjacencies are numbered from `firstAdjacency` on, and take fewer than kAdjacencies numbers.
   static constexpr uint64_t kAdjacencies = 1000;
-  RandomIgp(const Router& router, std::mt19937& numbers, Mpls::Protocol protocol, uint64_t firstAdjacency);
+  RandomIgp(Router& router, std::mt19937& numbers, Mpls::Protocol protocol, uint64_t firstAdjacency);
 
   void change();
+
+  // These two give the agent turns, so they are not for notices.
+  //
   // All that the IGP and the FIB say is true of the network, and nothing more is under way.
   void mend();
   // The service has answered the requests as they stand.
@@ -28,6 +31,7 @@ class RandomIgp : Dice {
  private:
   void later(std::vector<Step> steps);
   void catchUp(size_t steps);
+  void finish();
   std::vector<Step> truth();
   std::vector<Step> answers() const;
 
@@ -47,7 +51,7 @@ class RandomIgp : Dice {
   Memtab::Fib::FecId anyAdjacency() const;
   Zonet::AddressFamily anyFamily() const { return oneIn(3) ? Zonet::AddressFamily::ipv6 : Zonet::AddressFamily::ipv4; }
 
-  const Router& router_;
+  Router& router_;
   const Fib fib_;
   const Ptr<Kiv::Dir> igps_, instances_;
   const Variety variety_;
