@@ -51,7 +51,7 @@ std::string joined(const Words& words) {
 class Speller {
  public:
   explicit Speller(const Router& router) {
-    for (auto tunnel : tunnelsIn<TiLfaTunnelTable>(router, "tiLfa"))
+    for (const auto& tunnel : tunnelsIn<TiLfaTunnelTable>(router, "tiLfa"))
       repairs_[tunnel.tunnelId] = text(" into (", of(tunnel.via), " or ", of(tunnel.backupVia), ")");
   }
 
