@@ -10,7 +10,7 @@
 namespace {
 using namespace MplsAgent;
 
-constexpr uint32_t kSharing = 100'000;  // FECs with the same next hop
+const uint32_t kSharing = bench::size(100'000);  // FECs with the same next hop
 
 Mpls::RouterId peer(uint32_t number) { return {.lblSpaceValue = static_cast<uint16_t>(1 + number)}; }
 
