@@ -189,6 +189,19 @@ TEST_F(TiLfaTest, AnotherRoutersGlobalAdjacencyIsRepairedTowardsItsOwner) {
   EXPECT_EQ(backups->entrys(), 0u);
 }
 
+TEST_F(TiLfaTest, AGlobalAdjacencyWithALabelValueFollowsTheSrgbOfItsQNode) {
+  ring.igp.adjacencySegmentIs(
+      {{7010, true}},
+      {.owner = ring.router(3), .neighbour = ring.router(6), .fecId = ring.overR2, .protection = Mode::link});
+  protectR3(ring);
+  const std::string repaired = way(7010);
+  ASSERT_TRUE(entrance(7010).first);
+  ring.igp.tables->globalBlockDel(ring.router(6));
+  EXPECT_EQ(settledWay(7010), "swap 7010 to 198.51.100.2 on Ethernet1");
+  ring.igp.globalBlockIs(ring.router(6), {600000, 1000});
+  EXPECT_EQ(settledWay(7010), repaired);
+}
+
 TEST_F(TiLfaTest, HardwareThatPointsToAdjacenciesPointsToTheTunnel) {
   ring.hardware->lfibOptimizationSupportedIs(true);
   config->optimizeLfibRoutesIs(true);
