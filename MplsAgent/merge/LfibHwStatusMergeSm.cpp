@@ -58,10 +58,13 @@ void LfibHwStatusMergeSm::handleRouteKeyViaSetKeyViaKeyMapping(const RouteKey& r
                                                                const LfibViaSetKey& viaSetKey) {
   const auto routes = merged_.routes->values(viaSetKey);
   const bool many = routes.size() > kFewRoutes;
-  noteRoute(viaSetKey, routeKey, many && merged_.routes->linkHas(viaSetKey, routeKey));
+  const bool joined = merged_.routes->linkHas(viaSetKey, routeKey);
+  noteRoute(viaSetKey, routeKey, many && joined);
   if (routes.size() == kFewRoutes || routes.size() == kFewRoutes + 1)
     for (const RouteKey& route : routes) noteRoute(viaSetKey, route, many);
-  if (!inputs_[0].status->programmed(routeKey) && !inputs_[1].status->programmed(routeKey)) return;
+  // A route that leaves may have counted until just now: the notice that it is no longer programmed can be under way,
+  // and will find only its new via set.
+  if (joined && !inputs_[0].status->programmed(routeKey) && !inputs_[1].status->programmed(routeKey)) return;
   TRACE_HANDLER(routeKey, viaSetKey);
   updateViasOf(viaSetKey);
 }

@@ -1,5 +1,7 @@
 #include "testbed/random/RandomIgp.h"
 
+#include <set>
+
 #include "platform/cspf/TopologyExport.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/protocols/FlexAlgoConfig.h"
@@ -58,6 +60,14 @@ void RandomIgp::mend() {
   if (!igp.status->nhIpTable()) igp.status->nhIpTableIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
   later(truth());
   finish();
+  // Own segments that ask for explicit null share that label. If the FIB leads several of them elsewhere, the first to
+  // claim it keeps it; so only one of a family keeps its route.
+  std::set<AddressFamily> taken;
+  for (const auto& segment : topology_.prefixSegments) {
+    const auto own = segment.originators.find(kSelf);
+    if (own == segment.originators.end() || !own->second.explicitNull || segment.key.algorithm) continue;
+    if (!taken.insert(segment.key.prefix.af()).second) fib_.routeDel(segment.key.prefix);
+  }
 }
 
 void RandomIgp::answer() {
