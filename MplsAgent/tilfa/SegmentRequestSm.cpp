@@ -60,7 +60,8 @@ void SegmentRequestSm<SegmentKey>::queue(const SegmentKey& key) {
 template <class SegmentKey>
 bool SegmentRequestSm<SegmentKey>::queueIfRequested(const SegmentKey& key) {
   forget(key);
-  if (!mapper_->pcBySegmentHas(key)) return false;
+  // A reader of the request that is being written may change the segment before the mapper has that request.
+  if (!mapper_->pcBySegmentHas(key) && underReview_ != key) return false;
   queue(key);
   return true;
 }
@@ -69,7 +70,9 @@ template <class SegmentKey>
 void SegmentRequestSm<SegmentKey>::review(const SegmentKey& key) {
   ++processed_;
   forget(key);
+  underReview_ = key;
   addOrDeletePathConfig(key);
+  underReview_.reset();
 }
 
 template <class SegmentKey>

@@ -1,4 +1,6 @@
 #pragma once
+#include <optional>
+
 #include "MplsAgent/state/SrContext.h"
 #include "MplsAgent/tilfa/NeighbourReaderSm.h"
 #include "MplsAgent/tilfa/PathKeyMapper.h"
@@ -31,7 +33,7 @@ class SegmentRequestSm : public NeighbourReaderSm {
   virtual void traceProcessed(uint32_t segments) const = 0;
 
   void queue(const SegmentKey& key);
-  // For a segment that needs no protection. True when it had requests, and so is queued.
+  // For a segment that needs no protection. True when it has requests or may be getting one, and so is queued.
   bool queueIfRequested(const SegmentKey& key);
 
   // For reviews. Null, or the empty id, when there is none.
@@ -56,6 +58,7 @@ class SegmentRequestSm : public NeighbourReaderSm {
   Kiv::TwoWayRelation<SegmentKey, Memtab::Fib::FecId> fecs_{"fecRouteList"};
   Kiv::TwoWayRelation<SegmentKey, Zonet::IpGenAddr> nextHops_{"nextHops"};
   Zok::ReviewQueue<SegmentKey> reviewQueue_;
+  std::optional<SegmentKey> underReview_;
   uint32_t processed_ = 0;  // in this run of the queue
 };
 
