@@ -174,6 +174,8 @@ void SrAdjacencyLfibGenSm::addRoute(const Segment& segment) {
   const TiLfa::Backup backup =
       vias.viaSet.vias() == 1 ? backups_->computeTiLfaTunnelForAdjacencySegment(segment, *vias.viaSet.via().begin())
                               : TiLfa::Backup();
+  // A reader of the new tunnel may have changed the SRGB. The segment is then due for another review.
+  if (label != corestoreStatus_->srgb().label(key.sid)) return;
   if (segment.fecId() && !backup) {
     TRACE_DECISION("fecId: {}", segment.fecId());
     fecAdjSegment_.linkIs(key, segment.fecId());
