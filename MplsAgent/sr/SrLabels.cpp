@@ -75,6 +75,7 @@ void bind(Mpls::LabelBindingTable& table, const Mpls::FwdEqvClass& fec, MplsLabe
   const Mpls::MplsDynamicLabelStack stack{label};
   if (binding->mplsLsHas(stack)) return;
   binding->mplsLsDelAll();
+  if (!binding->mplsLs().empty()) return;  // a reader has caused a later change, and that holds
   if (label) {
     TRACE_DECISION("   Building MPLS label set with labelStack {}", label);
     binding->mplsLsIs(stack);
