@@ -38,6 +38,7 @@ std::vector<std::function<void()>> CspfService::answers(const Find& find) const 
   std::set<PqIdx> used;
   for (PqInfo result : status->pqInfo()) {
     const PqIdx index = std::exchange(result.pqIdx, kNoPqIdx);
+    if (index == kNoPqIdx) continue;  // an answer with this index says that there is no path
     if (served.contains(result) && kept.emplace(result, index).second) used.insert(index);
   }
   PqIdx next = 0;
