@@ -103,7 +103,7 @@ std::optional<PrefixSegmentInfo> SrPeerLabelBindingTableSm::admitted(const Prefi
 void SrPeerLabelBindingTableSm::handleSegmentChange(const PrefixAlgoKey& key, const PrefixSegmentInfo* info) {
   if (const auto* peers = tables_.of(key.prefix)) bindingsInThisTurn_ += peers->bindingTables();
   endOfTurnTask_.scheduleTask();
-  if (bindingsInThisTurn_ > kBindingsAtOnce)
+  if (betweenPeers_ || bindingsInThisTurn_ > kBindingsAtOnce)
     waitingSegments_.add(key);
   else
     handlePrefixSegment(key, admitted(info));
@@ -112,6 +112,7 @@ void SrPeerLabelBindingTableSm::handleSegmentChange(const PrefixAlgoKey& key, co
 void SrPeerLabelBindingTableSm::handlePrefixSegment(const PrefixAlgoKey& key,
                                                     const std::optional<PrefixSegmentInfo>& info) {
   TRACE_HANDLER("{} algo: {}", key.prefix, key.algorithm);
+  betweenPeers_ = true;
   auto* peers = tables_.of(key.prefix);
   if (!peers) {
     TRACE_AT(1, "No peer label binding tables for the address family of {}", key.prefix);
@@ -128,6 +129,7 @@ void SrPeerLabelBindingTableSm::handlePrefixSegment(const PrefixAlgoKey& key,
       SrLabels::bind(table, buildFec(key), {});
     }
   }
+  betweenPeers_ = false;
 }
 
 void SrPeerLabelBindingTableSm::updatePeerLabelBindingForPrefixFromRouter(const PrefixAlgoKey& key,

@@ -12,7 +12,8 @@ namespace MplsAgent {
 // Keeps a binding table for each requested router of an IGP, with the label that this peer expects for each prefix
 // segment. A change that concerns one segment is written within its notice, for all peers or for one. A router that is
 // requested or no longer, or has a new SRGB, waits for its review, which goes through all segments in slices. Segments
-// wait too when so many come, change or go in one turn that all the peers' tables would hold up the event loop.
+// wait too when so many come, change or go in one turn that all the peers' tables would hold up the event loop,
+// and when a reader of one peer's new label changes them before the other peers have theirs.
 //
 // The collections must be empty at the start, and are left as they are at the end.
 class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
@@ -65,6 +66,7 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
   Mpls::RouterId lastReviewed_;
   std::optional<Review> review_;
   Zok::WorkTask reviewTask_;
+  bool betweenPeers_ = false;  // a segment is being written for all of them
   size_t bindingsInThisTurn_ = 0;
   Zok::TimerTask endOfTurnTask_;
   Zok::ReviewQueue<PrefixAlgoKey> waitingSegments_;

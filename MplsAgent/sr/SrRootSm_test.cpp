@@ -262,6 +262,21 @@ TEST_F(SrRootSmTest, MostOfAFloodOfSegmentsWaitsButASingleOneDoesNot) {
   EXPECT_EQ(boundTo(17005), 1);
 }
 
+TEST_F(SrRootSmTest, ASegmentThatChangesAgainBetweenTwoPeersReachesBoth) {
+  says(isis);
+  isis.neighbourIs({Zonet::IpGenAddr("10.0.2.2"), Zonet::IntfId("Ethernet2")}, Igp::isis(3));
+  isis.globalBlockIs(Igp::isis(3), {17000, 100});
+  start();
+  runFor(1);
+  bool done = false;
+  const auto observer = Kiv::machine<Observer<CommonLibMemtab::LabelBindingTable::peerLbtLabelAttr>>(
+      shared<CommonLibMemtab::LabelBindingTable>("mpls/labelBindingTables/isisV4"), [&] {
+        if (!std::exchange(done, true)) isis.prefixSegmentIs({far}, {.sid = {11}});
+      });
+  isis.prefixSegmentIs({far}, {.sid = {10}});
+  EXPECT_EQ(labels(far), "16011 1701117011");
+}
+
 TEST_F(SrRootSmTest, AlgorithmZeroInBothTablesSharesOneBinding) {
   says(isis);
   isis.tables->prefixSegmentWithAlgoIs({{far}, {.sid = {20}}});
