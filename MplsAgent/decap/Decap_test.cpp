@@ -133,6 +133,27 @@ TEST_F(DecapTest, ARestartTakesBackNoReportThatStillHolds) {
   EXPECT_EQ(status->unprogrammedRouteControl().sequence(), written);
 }
 
+TEST_F(DecapTest, AMulticastRouteDoesNotWaitForItsBackupVias) {
+  const auto lookup = [&](uint32_t index) {
+    return evpn.viaIs(LfibViaType::multicastIpLookup, index, LfibMulticastIpLookupVia{});
+  };
+  const auto branch = evpn.viaIs(LfibViaType::mpls, 3, LfibMplsVia{});
+  const auto tree = evpn.multicastViaSetIs(1, {lookup(1), lookup(2), branch});
+  evpn.routeIs(100, tree);
+  runFor(10);
+  ASSERT_TRUE(transit->lfibRouteHas({100}));
+
+  LfibViaSet endsHere(tree);
+  endsHere.viaKeyIs(0, lookup(1));
+  endsHere.backupViaKeyIs(0, lookup(2));
+  evpn.lfib->viaSetIs(endsHere);
+  runFor(1);
+  EXPECT_TRUE(transit->lfibRouteHas({100}));
+  runFor(2);
+  EXPECT_FALSE(transit->lfibRouteHas({100}));
+  EXPECT_TRUE(decap->lfibRouteHas({100}));
+}
+
 TEST_F(DecapTest, TheDebugLfibIsMirroredAndLosesToAllOthers) {
   const auto debug = central<LfibCorestoreStatus>("mpls/debug/lfib");
   stop();

@@ -28,7 +28,7 @@ LfibHwStatusMergeSmManager::LfibHwStatusMergeSmManager(
   machines_.run<LfibDecapProgrammableSm>(decapLfibStatus, routes, viaSets, programmable);
   machines_.run<LfibDecapProgrammedSm>(programmable, firstPass, programmed, scheduler);
   machines_.run<LfibMockDecapLfibHwStatusSm>(programmed, statuses.decap, scheduler);
-  machines_.run<LfibRouteKeyViaSetKeyViaKeyMappingSm>(merged.routes, merged.vias,
+  machines_.run<LfibRouteKeyViaSetKeyViaKeyMappingSm>(merged.routes, merged.lfib,
                                                       lfibRouteKeyMcastViaSetKeyDecapViaKeyMap);
   machines_.run<LfibHwStatusMergeSm>(statuses.transit, statuses.decap, merged, statuses.system, scheduler);
 }

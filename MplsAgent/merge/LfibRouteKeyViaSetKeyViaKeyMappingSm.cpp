@@ -1,5 +1,7 @@
 #include "MplsAgent/merge/LfibRouteKeyViaSetKeyViaKeyMappingSm.h"
 
+#include <algorithm>
+
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
@@ -13,17 +15,21 @@ bool looksUp(const Mpls::LfibViaKey& key) {
   return key.viaType == Mpls::LfibViaType::ipLookup || key.viaType == Mpls::LfibViaType::multicastIpLookup;
 }
 
+bool lists(const Mpls::LfibViaSet* viaSet, const Mpls::LfibViaKey& via) {
+  return viaSet && std::ranges::count(viaSet->viaKey(), via);
+}
+
 }  // namespace
 
 LfibRouteKeyViaSetKeyViaKeyMappingSm::LfibRouteKeyViaSetKeyViaKeyMappingSm(
-    Kiv::Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes, Kiv::Ptr<const LfibViaSetKeyViaKeyInfoColl> vias,
+    Kiv::Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes, Kiv::Ptr<const Mpls::LfibStatus> lfib,
     Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> mcastDecapMap)
-    : routes_(std::move(routes)), vias_(std::move(vias)), map_(std::move(mcastDecapMap)) {
+    : routes_(std::move(routes)), lfib_(std::move(lfib)), map_(std::move(mcastDecapMap)) {
   watch<LfibViaSetKeyRouteKeyInfoColl::linkAttr>(routes_, [this](const auto& link) {
     if (isMulticast(link.key)) handleViaSetKeyRouteKeyInfo(link.key, link.value);
   });
-  watch<LfibViaSetKeyViaKeyInfoColl::linkAttr>(vias_, [this](const auto& link) {
-    if (isMulticast(link.key) && looksUp(link.value)) handleViaSetKeyViaKeyInfo(link.key, link.value);
+  watch<Mpls::LfibStatus::viaSetAttr>(lfib_, [this](const Mpls::LfibViaSetKey& key, const Mpls::LfibViaSet* before) {
+    if (isMulticast(key)) handleViaSet(key, before);
   });
 }
 
@@ -34,21 +40,34 @@ void LfibRouteKeyViaSetKeyViaKeyMappingSm::handleInitialized() {
     if (isMulticast(viaSetKey)) handleViaSetKeyRouteKeyInfo(viaSetKey, routeKey);
 }
 
+// Only for a via that comes or goes are the routes looked at: a tree may have many, and its branches change often.
+void LfibRouteKeyViaSetKeyViaKeyMappingSm::handleViaSet(const Mpls::LfibViaSetKey& viaSetKey,
+                                                        const Mpls::LfibViaSet* before) {
+  const Mpls::LfibViaSet now = lfib_->viaSet(viaSetKey);
+  for (const Mpls::LfibViaKey& via : now.viaKey())
+    if (looksUp(via) && !lists(before, via)) handleViaSetKeyViaKeyInfo(viaSetKey, via);
+  if (!before) return;
+  for (const Mpls::LfibViaKey& via : before->viaKey())
+    if (looksUp(via) && !lists(&now, via)) handleViaSetKeyViaKeyInfo(viaSetKey, via);
+}
+
 void LfibRouteKeyViaSetKeyViaKeyMappingSm::handleViaSetKeyRouteKeyInfo(const Mpls::LfibViaSetKey& viaSetKey,
                                                                        const Mpls::RouteKey& routeKey) {
   TRACE_HANDLER(viaSetKey, routeKey);
-  if (routes_->linkHas(viaSetKey, routeKey))
-    for (const Mpls::LfibViaKey& via : vias_->values(viaSetKey))
-      processRouteKeyViaSetKeyViaKey(routeKey, {viaSetKey, via});
-  else
+  const Mpls::LfibViaSet viaSet = lfib_->viaSet(viaSetKey);
+  if (routes_->linkHas(viaSetKey, routeKey)) {
+    for (const Mpls::LfibViaKey& via : viaSet.viaKey())
+      if (looksUp(via)) processRouteKeyViaSetKeyViaKey(routeKey, {viaSetKey, via});
+  } else {
     for (const LfibViaSetKeyViaKey& pair : map_->values(routeKey)) processRouteKeyViaSetKeyViaKey(routeKey, pair);
+  }
 }
 
 void LfibRouteKeyViaSetKeyViaKeyMappingSm::handleViaSetKeyViaKeyInfo(const Mpls::LfibViaSetKey& viaSetKey,
                                                                      const Mpls::LfibViaKey& viaKey) {
   TRACE_HANDLER(viaSetKey, viaKey);
   const LfibViaSetKeyViaKey pair{viaSetKey, viaKey};
-  if (vias_->linkHas(viaSetKey, viaKey))
+  if (lists(Mpls::LfibStatus::viaSetAttr::read(*lfib_, viaSetKey), viaKey))
     for (const Mpls::RouteKey& route : routes_->values(viaSetKey)) processRouteKeyViaSetKeyViaKey(route, pair);
   else
     for (const Mpls::RouteKey& route : map_->keys(pair)) processRouteKeyViaSetKeyViaKey(route, pair);
@@ -61,7 +80,7 @@ void LfibRouteKeyViaSetKeyViaKeyMappingSm::processRouteKeyViaSetKeyViaKey(const 
   bool present = false;
   if (!routes_->linkHas(viaSetKey, routeKey))
     TRACE_AT(5, "RouteKey not associated with viaSetKey");
-  else if (!vias_->linkHas(viaSetKey, viaKey))
+  else if (!lists(Mpls::LfibStatus::viaSetAttr::read(*lfib_, viaSetKey), viaKey))
     TRACE_AT(5, "ViaKey not associated with viaSetKey");
   else
     present = true;

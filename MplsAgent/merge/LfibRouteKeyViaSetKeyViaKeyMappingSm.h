@@ -6,21 +6,23 @@
 namespace MplsAgent {
 
 // Links each multicast route of the merged LFIB with those vias of its via set that look the packet up. The split reads
-// there what must be programmed before such a route counts as programmed.
+// there what must be programmed before such a route counts as programmed. Backup vias are left out: nobody reports
+// them.
 class LfibRouteKeyViaSetKeyViaKeyMappingSm final : public Kiv::StateMachine {
  public:
   LfibRouteKeyViaSetKeyViaKeyMappingSm(Kiv::Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes,
-                                       Kiv::Ptr<const LfibViaSetKeyViaKeyInfoColl> vias,
+                                       Kiv::Ptr<const Mpls::LfibStatus> lfib,
                                        Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> mcastDecapMap);
 
  private:
   void handleInitialized() override;
+  void handleViaSet(const Mpls::LfibViaSetKey& viaSetKey, const Mpls::LfibViaSet* before);
   void handleViaSetKeyRouteKeyInfo(const Mpls::LfibViaSetKey& viaSetKey, const Mpls::RouteKey& routeKey);
   void handleViaSetKeyViaKeyInfo(const Mpls::LfibViaSetKey& viaSetKey, const Mpls::LfibViaKey& viaKey);
   void processRouteKeyViaSetKeyViaKey(const Mpls::RouteKey& routeKey, const LfibViaSetKeyViaKey& pair);
 
   const Kiv::Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes_;
-  const Kiv::Ptr<const LfibViaSetKeyViaKeyInfoColl> vias_;
+  const Kiv::Ptr<const Mpls::LfibStatus> lfib_;
   const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> map_;
 };
 
