@@ -130,6 +130,7 @@ void MplsAgentRoot::srContextSetup() {
   machines_.run<SrRootSm>(ctx_->srCorestoreDir, SrInputs{.memtab = ctx_->memtab,
                                                          .scheduler = ctx_->scheduler,
                                                          .sweepGate = ctx_->sweepGate,
+                                                         .ssoGracefulRestart = grState_->ssoGracefulRestart(),
                                                          .srContext = srContext_,
                                                          .mplsConfig = ctx_->mplsConfig,
                                                          .protocolAgentModelStatus = ctx_->protocolAgentModelStatus,

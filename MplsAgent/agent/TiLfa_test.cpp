@@ -4,6 +4,7 @@
 #include "platform/kiv/value/Text.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
 #include "testbed/Published.h"
+#include "testbed/Refill.h"
 #include "testbed/RepairRing.h"
 
 namespace MplsAgent {
@@ -387,6 +388,20 @@ TEST_P(TiLfaEndsTest, AfterACrashNoRouteLeadsIntoAnothersTunnel) {
   ring.igp.prefixSegmentDel(prefix(0));
   start();
   expectProtected(1);
+}
+
+TEST_P(TiLfaEndsTest, ThroughASwitchoverTheTunnelsStayAsLongAsTheirRoutes) {
+  host.switchover();
+  ring.igp.disable();
+  const Testbed::Refill vpn(*lfibOf("bgpL3Vpn"));
+  vpn.begin();
+  runFor(200);
+  EXPECT_EQ(way(kToR3), kProtected);
+  EXPECT_EQ(way(kLink), kLinkProtected);
+
+  ring.igp.enable(ring.router(1), {100000, 2000});
+  vpn.complete();
+  expectProtected();
 }
 
 TEST_P(TiLfaEndsTest, WhatEndsTakesNothingFromItsSuccessor) {

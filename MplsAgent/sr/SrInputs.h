@@ -17,6 +17,7 @@ struct SrInputs {
   AgentBase::Mounts memtab;
   Kiv::Ptr<Zok::TaskScheduler> scheduler;
   Kiv::Ptr<Zok::SweepGate> sweepGate;
+  bool ssoGracefulRestart = false;
   Kiv::Ptr<SrContext> srContext;
   Kiv::Ptr<const Mpls::Config> mplsConfig;
   Kiv::Ptr<const L3::ProtocolAgentModelStatus> protocolAgentModelStatus;

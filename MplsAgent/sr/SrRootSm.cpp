@@ -13,13 +13,16 @@ TRACE_MODULE("SegmentRoutingSm");
 using Kiv::Dir;
 
 SrRootSm::SrRootSm(Kiv::Ptr<const Dir> srCorestoreDir, SrInputs inputs)
-    : srCorestoreDir_(std::move(srCorestoreDir)), inputs_(std::move(inputs)) {}
+    : srCorestoreDir_(std::move(srCorestoreDir)),
+      inputs_(std::move(inputs)),
+      staleTunnelsTask_(this, inputs_.scheduler, inputs_.sweepGate, "TiLfaStaleTunnelsTask",
+                        [this] { inputs_.srContext->dedupTiLfaTunnelTable()->removeStaleTunnels(); }) {}
 
 SrRootSm::~SrRootSm() = default;
 
 void SrRootSm::handleInitialized() {
   TRACE_HANDLER();
-  inputs_.srContext->dedupTiLfaTunnelTableIs(makeDedupTiLfaTunnelTable(inputs_));
+  setupTiLfaTunnels();
   for (const SrIgpMplsSource& igp : kSrIgps) {
     machines_.run<SrPublishedTablesSm>(igp, inputs_.srContext, inputs_.memtab, inputs_.scheduler, inputs_.sweepGate);
     machines_.run<SrIgpTiLfaSm>(igp, inputs_);
@@ -34,6 +37,17 @@ void SrRootSm::handleInitialized() {
     });
     handleSrCorestore();
   });
+}
+
+// All packets of a protected route go through its tunnel. In a graceful restart the hardware forwards by the earlier
+// run's routes and tunnels until the IGP is back, so the TI-LFA tunnels of that run stay as long as they do.
+void SrRootSm::setupTiLfaTunnels() {
+  const auto tunnels = makeDedupTiLfaTunnelTable(inputs_);
+  inputs_.srContext->dedupTiLfaTunnelTableIs(tunnels);
+  if (inputs_.ssoGracefulRestart)
+    staleTunnelsTask_.start(SrPublishedTablesSm::kLeftoverTime);
+  else
+    tunnels->removeStaleTunnels();
 }
 
 // Setting an IGP up wakes many, and one of them may change the directory.

@@ -33,6 +33,7 @@ class SrRootSm final : public Kiv::StateMachine {
 
  private:
   void handleInitialized() override;
+  void setupTiLfaTunnels();
   void handleSrCorestore();
   void handleSrIgpPath(const SrIgpMplsSource& igp);
 
@@ -41,6 +42,7 @@ class SrRootSm final : public Kiv::StateMachine {
   // For each IGP, whether it is on or not: they also withdraw what an earlier run has left of it.
   Kiv::Machines machines_;
   std::map<std::string_view, Kiv::Ptr<SrIgpSm>> srIgpSm_;
+  Zok::SweepTimer staleTunnelsTask_;
   Kiv::Rerun rerun_;
 };
 

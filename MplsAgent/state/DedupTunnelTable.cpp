@@ -14,9 +14,15 @@ using Zonet::MplsLabelAction;
 
 DedupTunnelTable::DedupTunnelTable(Kiv::Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable)
     : tunnelTable_(std::move(tunnelTable)), dedupTable_([this](const DedupTunnel& tunnel) { handleRemove(tunnel); }) {
-  for (const auto& entry : tunnelTable_->entry()) handleLeftover(entry.tunnelId);
+  for (const auto& entry : tunnelTable_->entry()) {
+    staleTunnels_.insert(entry.tunnelId);
+    handleLeftover(entry.tunnelId);
+  }
+}
+
+void DedupTunnelTable::removeStaleTunnels() {
   TRACE_DECISION("Delete all tunnels from the TI-LFA tunnel table");
-  tunnelTable_->entryDelAll();
+  for (const TunnelId tunnelId : std::exchange(staleTunnels_, {})) tunnelTable_->entryDel(tunnelId);
 }
 
 void DedupTunnelTable::handleLeftover(TunnelId tunnelId) {
@@ -36,6 +42,7 @@ Kiv::Ptr<const DedupTunnel> DedupTunnelTable::dedup(const TiLfaTunnelTableEntry&
 
 void DedupTunnelTable::handleInsert(TiLfaTunnelTableEntry entry, TunnelId tunnelId) {
   TRACE_DECISION("Adding tunnel {} into the TI-LFA tunnel table", tunnelId);
+  staleTunnels_.erase(tunnelId);  // once the numbers have gone round
   entry.tunnelId = tunnelId;
   tunnelTable_->entryIs(std::move(entry));
 }

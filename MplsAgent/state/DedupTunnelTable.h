@@ -1,4 +1,6 @@
 #pragma once
+#include <set>
+
 #include "MplsAgent/state/RepairStatus.h"
 #include "platform/mpls/types/Via.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
@@ -24,7 +26,7 @@ class DedupTunnel final : public Zok::DedupHandle<DedupTunnel, TiLfaTunnelTableE
 };
 
 // The only writer of the TI-LFA tunnel table: all protected routes with the same two vias share a tunnel, whatever
-// their IGP and kind. It empties the table at its start, and leaves it as it is at its end.
+// their IGP and kind. It leaves the table as it is at its end.
 class DedupTunnelTable final : public Lumo::Object {
  public:
   explicit DedupTunnelTable(Kiv::Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable);
@@ -34,12 +36,15 @@ class DedupTunnelTable final : public Lumo::Object {
   // Something that an earlier run has published still leads into this tunnel, so no other may get its number. Tunnels
   // of other types don't count.
   void handleLeftover(Tunnel::TunnelTable::TunnelId tunnelId);
+  // Removes the tunnels that were in the table at the start.
+  void removeStaleTunnels();
 
  private:
   void handleInsert(TiLfaTunnelTableEntry entry, Tunnel::TunnelTable::TunnelId tunnelId);
   void handleRemove(const DedupTunnel& tunnel);
 
   const Kiv::Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable_;
+  std::set<Tunnel::TunnelTable::TunnelId> staleTunnels_;
   Zok::NumAllocator idAllocator_{0xffffffff};
   Zok::DedupPool<DedupTunnel> dedupTable_;
 };

@@ -86,6 +86,7 @@ TEST_F(DedupTunnelTableTest, ACrashWithdrawsNothingAndTheNextRunNumbersOn) {
 
     tunnels = Lumo::make<DedupTunnelTable>(table);
     const Backup backup = protect(200, 1000);
+    tunnels->removeStaleTunnels();
     scheduler->runUntilIdle();
     EXPECT_EQ(backup.tunnel->tunnelId(), TunnelId{next + routes});
     EXPECT_EQ(table->entrys(), 1u);
