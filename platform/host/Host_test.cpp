@@ -90,10 +90,10 @@ TEST_F(HostTest, WhatCantBeDoneIsNamedAndDisturbsNothing) {
   EXPECT_EQ(host_.command("Mpls", "Cli", "changes"), "changes: 2");
 }
 
-// The program itself, as a process of its own.
+// The program itself, as a process of its own. Its input and both outputs lead here, unless the shell redirects them.
 class Agenthost {
  public:
-  explicit Agenthost(std::vector<std::string> arguments) {
+  explicit Agenthost(std::vector<std::string> arguments, const std::string& redirections = "") {
     int input[2], output[2];
     EXPECT_EQ(pipe(input) | pipe(output), 0);
     posix_spawn_file_actions_t actions;
@@ -101,11 +101,11 @@ class Agenthost {
     posix_spawn_file_actions_adddup2(&actions, input[0], STDIN_FILENO);
     for (int fd : {STDOUT_FILENO, STDERR_FILENO}) posix_spawn_file_actions_adddup2(&actions, output[1], fd);
     for (int fd : {input[0], input[1], output[0], output[1]}) posix_spawn_file_actions_addclose(&actions, fd);
-    std::string program = BIN_DIR "/agenthost";
-    std::vector<char*> argv = {program.data()};
+    arguments.insert(arguments.begin(), {"bash", "-c", R"(exec "$0" "$@" )" + redirections, BIN_DIR "/agenthost"});
+    std::vector<char*> argv;
     for (auto& argument : arguments) argv.push_back(argument.data());
     argv.push_back(nullptr);
-    EXPECT_EQ(posix_spawn(&process_, program.c_str(), &actions, nullptr, argv.data(), environ), 0);
+    EXPECT_EQ(posix_spawnp(&process_, argv[0], &actions, nullptr, argv.data(), environ), 0);
     posix_spawn_file_actions_destroy(&actions);
     close(input[0]), close(output[1]);
     input_ = input[1];
@@ -159,21 +159,24 @@ TEST(Agenthost, DoesWhatItsLinesSayUntilASignalEndsItCleanly) {
   }
 }
 
-// SIGTERM comes after a second, and SIGKILL if that is ignored.
 TEST(Agenthost, EndsCleanlyWhateverItsInputAndOutputDo) {
-  const std::string host = "timeout --preserve-status -k 10 1 " BIN_DIR "/agenthost 'load " + library("MplsAgent") +
-                           "' 'start Mpls HostTest::MplsAgent'";
-  const std::pair<std::string, const char*> cases[] = {
-      {host + " </dev/zero 2>&1", "characters is left out"},
-      {"{ yes 'send Mpls Cli x' | " + host + " 2>&3 | true; exit ${PIPESTATUS[1]}; } 3>&1", "can't write"}};
-  for (const auto& [line, error] : cases) {
-    setenv("LINE", line.c_str(), 1);
-    FILE* output = popen("bash -c \"$LINE\"", "r");
-    std::string said;
-    for (int c; (c = getc(output)) != EOF;) said += static_cast<char>(c);
-    EXPECT_EQ(pclose(output), 0) << line;
-    EXPECT_THAT(said, HasSubstr(error));
+  const std::pair<const char*, const char*> cases[] = {{"</dev/zero >/dev/null", "characters is left out"},
+                                                       {"< <(yes 'send Mpls Cli x') > >(true)", "can't write"}};
+  for (const auto& [redirections, error] : cases) {
+    Agenthost host({"load " + library("MplsAgent"), "start Mpls HostTest::MplsAgent"}, redirections);
+    EXPECT_THAT(host.hear(), HasSubstr(error));
+    host.signal(SIGTERM);
+    EXPECT_EQ(host.exitStatus(), 0) << redirections;
   }
+}
+
+// The second answer is more than a pipe holds. The error line about it would go into the same pipe.
+TEST(Agenthost, EndsCleanlyThoughItsReaderHasStoppedReading) {
+  Agenthost host({"load " + library("MplsAgent"), "start Mpls HostTest::MplsAgent", "send Mpls Cli first",
+                  "send Mpls Cli " + std::string(100'000, 'x')});
+  EXPECT_EQ(host.hear(), "first: 1");
+  host.signal(SIGTERM);
+  EXPECT_EQ(host.exitStatus(), 0);
 }
 
 }  // namespace

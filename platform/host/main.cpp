@@ -1,3 +1,5 @@
+#include <fcntl.h>
+#include <poll.h>
 #include <sys/select.h>
 #include <unistd.h>
 
@@ -23,21 +25,43 @@ using Kiv::Seconds;
 constexpr size_t kLongestLine = size_t{64} * 1024;
 constexpr Seconds kSlice = 0.01;  // for which a task may keep the loop to itself
 
-volatile std::sig_atomic_t stopped = 0;
+volatile std::sig_atomic_t stopped = 0, printed = 0;
 
-// Signals come in only while the loop waits for input; this is the mask for that time.
+// After the signal to stop, the host waits for the reader of a full output only while some line gets through in each
+// such time. Otherwise that output is swapped for one that can't be written, so the write that waits fails.
+constexpr unsigned kPatienceSeconds = 2;
+
+void giveUpStuckOutputs(int) {
+  const int error = errno;
+  for (const int output : {STDOUT_FILENO, STDERR_FILENO}) {
+    pollfd room = {output, POLLOUT, 0};
+    if (!printed && poll(&room, 1, 0) == 0) dup2(open("/dev/null", O_RDONLY), output);
+  }
+  printed = 0;
+  alarm(kPatienceSeconds);
+  errno = error;
+}
+
+void stop(int) {
+  if (stopped) return;
+  stopped = 1;
+  printed = 0;
+  alarm(kPatienceSeconds);
+}
+
+// A system call that one of them interrupts begins again. Returns the signals.
 sigset_t catchSignals() {
-  sigset_t signals, whileWaiting;
+  sigset_t signals;
   sigemptyset(&signals);
   struct sigaction action = {};
-  action.sa_handler = [](int) { stopped = 1; };
-  for (const int signal : {SIGTERM, SIGINT}) {
-    sigaddset(&signals, signal);
+  action.sa_flags = SA_RESTART;
+  for (const int signal : {SIGTERM, SIGINT, SIGALRM}) {
+    action.sa_handler = signal == SIGALRM ? giveUpStuckOutputs : stop;
     sigaction(signal, &action, nullptr);
+    sigaddset(&signals, signal);
   }
-  sigprocmask(SIG_BLOCK, &signals, &whileWaiting);
-  for (const int signal : {SIGTERM, SIGINT}) sigdelset(&whileWaiting, signal);
-  return whileWaiting;
+  sigprocmask(SIG_UNBLOCK, &signals, nullptr);
+  return signals;
 }
 
 Seconds realTime() {
@@ -54,10 +78,12 @@ class Input {
     fd_set readable;
     FD_ZERO(&readable);
     if (open_) FD_SET(STDIN_FILENO, &readable);
-    const int ready = pselect(open_ ? 1 : 0, &readable, nullptr, nullptr, &limit, &whileWaiting_);
+    sigset_t usual;
+    sigprocmask(SIG_BLOCK, &signals_, &usual);  // none is lost between the look at `stopped` and the wait
+    const int ready = stopped ? 0 : pselect(open_ ? 1 : 0, &readable, nullptr, nullptr, &limit, &usual);
     if (ready < 0 && errno == EBADF) open_ = false;  // there never was any input
+    sigprocmask(SIG_SETMASK, &usual, nullptr);
     if (ready <= 0) return;
-    letSignalsIn();
 
     char text[4096];
     const ssize_t size = read(STDIN_FILENO, text, sizeof(text));
@@ -66,12 +92,6 @@ class Input {
   }
 
  private:
-  // With input at hand there was no waiting.
-  void letSignalsIn() {
-    const timespec now = {};
-    pselect(0, nullptr, nullptr, nullptr, &now, &whileWaiting_);
-  }
-
   template <class F>
   void take(char c, F& f) {
     if (c == '\n') {
@@ -84,7 +104,7 @@ class Input {
     }
   }
 
-  const sigset_t whileWaiting_ = catchSignals();
+  const sigset_t signals_ = catchSignals();
   bool open_ = true;
   std::string line_;
 };
@@ -94,6 +114,7 @@ void print(const std::string& answer) {
   if (answer.empty() || std::ferror(stdout)) return;
   std::fputs(answer.c_str(), stdout);
   if (answer.back() != '\n') std::putchar('\n');
+  printed = 1;
   if (std::ferror(stdout)) Lumo::report(std::string("can't write to the output any more: ") + std::strerror(errno));
 }
 
