@@ -24,9 +24,7 @@ template <class Things, class Word>
 std::string listed(const Things& things, Word word) {
   std::multiset<std::string> words;
   for (const auto& thing : things) words.insert(word(thing));
-  std::string list;
-  for (const std::string& next : words) list += (list.empty() ? "" : "; ") + next;
-  return list;
+  return Testbed::listed(words);
 }
 
 std::string way(const Zonet::IpGenAddr& nextHop, Zonet::IntfId intf) {

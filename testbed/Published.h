@@ -8,8 +8,6 @@
 // which the agent is free to choose, don't show.
 namespace Testbed {
 
-using Lines = std::set<std::string>;
-
 // "swap 200 to 10.0.1.2 on Ethernet1", "IPv4 lookup in VRF red", ...; "missing via" when the LFIB lacks it.
 std::string describe(const Mpls::LfibStatus& lfib, const Mpls::LfibViaKey& via);
 // Its vias in the order of their texts, then its backup vias.

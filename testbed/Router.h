@@ -1,10 +1,10 @@
 #pragma once
 #include <filesystem>
-#include <sstream>
 
 #include "platform/host/Host.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/mpls/lfib/LfibStatus.h"
+#include "testbed/Text.h"
 
 // The MPLS agent does nothing alone: all it knows, other agents publish. The testbed plays them, for the stories in
 // examples/, the tests of the whole agent and the benchmarks.
@@ -21,14 +21,6 @@
 //   router.idle();
 namespace Testbed {
 using Kiv::Ptr;
-
-// All parts, written one after the other.
-template <class... T>
-std::string text(const T&... parts) {
-  std::ostringstream out;
-  (out << ... << parts);
-  return out.str();
-}
 
 class Router {
  public:

@@ -23,7 +23,8 @@ void forEachSeed(uint32_t count, Test test) {
   }
 }
 
-// False when the environment has chosen the seeds: then a test can't count on meeting each of its cases.
-inline bool usualSeeds() { return !std::getenv("SEED") && !std::getenv("SEEDS"); }
+// False when the environment has chosen the seeds, or a failure has cut them short: then a test can't count on meeting
+// each of its cases.
+inline bool usualSeeds() { return !std::getenv("SEED") && !std::getenv("SEEDS") && !testing::Test::HasFailure(); }
 
 }  // namespace Testbed

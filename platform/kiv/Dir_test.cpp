@@ -4,6 +4,7 @@
 
 #include "platform/kiv/Kiv.h"
 #include "platform/kiv/TypeRegistry.h"
+#include "testbed/Observer.h"
 
 namespace DirTest {
 class Named : public Kiv::Entity {
@@ -23,18 +24,12 @@ KIV_TYPE(DirTest::Special)
 KIV_TYPE(::DirTest::Nameless)
 
 namespace {
-using Lumo::Ptr;
 
 TEST(Dir, CreatesByTypeNameAndTellsTheNamesThatComeAndGo) {
   auto dir = Lumo::make<Kiv::Dir>("top");
-  struct Machine final : Kiv::StateMachine {
-    explicit Machine(const Ptr<Kiv::Dir>& dir) {
-      watch<Kiv::Dir::entityPtrAttr>(dir, [this](const std::string& name) { heard += name + ' '; });
-    }
-    void handleInitialized() override {}
-    std::string heard;
-  };
-  auto machine = Kiv::machine<Machine>(dir);
+  std::string heard;
+  const auto observer = Kiv::machine<Testbed::Observer>();
+  observer->watch<Kiv::Dir::entityPtrAttr>(dir, [&](const std::string& name) { heard += name + ' '; });
 
   auto a = dir->createEntity("DirTest::Special", "a");
   ASSERT_TRUE(Lumo::cast<DirTest::Special>(a));
@@ -46,7 +41,7 @@ TEST(Dir, CreatesByTypeNameAndTellsTheNamesThatComeAndGo) {
   EXPECT_TRUE(Lumo::cast<DirTest::Nameless>(dir->createEntity("::DirTest::Nameless", "c")));
   EXPECT_EQ(dir->deleteEntity("a"), a);
   EXPECT_FALSE(dir->deleteEntity("a"));
-  EXPECT_EQ(machine->heard, "a c a ");
+  EXPECT_EQ(heard, "a c a ");
 }
 
 }  // namespace

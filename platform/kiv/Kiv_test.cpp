@@ -7,6 +7,8 @@
 #include <random>
 #include <string>
 
+#include "testbed/Seeds.h"
+
 namespace {
 using Lumo::Ptr;
 
@@ -184,7 +186,7 @@ struct Meddlers {
     if (!leaf->memberDel(m)) leaf->memberIs(m);
   }
 
-  std::mt19937 random;
+  std::mt19937& random;
   Ptr<Tree> tree = Lumo::make<Tree>();
   std::map<int, Ptr<Observer>> observers;  // in the order in which they came
   std::vector<std::vector<int>> heard;     // of each change under way, who has been told
@@ -192,12 +194,10 @@ struct Meddlers {
 };
 
 TEST(Watch, EachChangeIsToldInOrderWhateverHappensMeanwhile) {
-  for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    Meddlers all;
-    all.random.seed(seed);
+  Testbed::forEachSeed(40, [](std::mt19937& random) {
+    Meddlers all{random};
     for (int i = 0; i < 100; ++i) all.act();
-  }
+  });
 }
 
 TEST(Watch, WalksAndMachinesMayEndInsideANotice) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/kiv/Kiv.h"
+#include "testbed/Observer.h"
 
 namespace {
 
@@ -17,23 +18,19 @@ class Prices final : public Kiv::Entity {
 };
 
 TEST(Table, TellsEachRealChangeWithTheValueItReplaced) {
-  struct Machine final : Kiv::StateMachine {
-    explicit Machine(const Lumo::Ptr<Prices>& prices) {
-      watch<Prices::priceAttr>(prices, [this](int item, const Price* before) {
-        heard.push_back({item, before ? before->price : -1});
-      });
-    }
-    void handleInitialized() override {}
-    std::vector<std::pair<int, int>> heard;
-  };
   auto prices = Lumo::make<Prices>();
-  auto machine = Kiv::machine<Machine>(prices);
+  std::vector<std::pair<int, int>> heard;
+  const auto observer = Kiv::machine<Testbed::Observer>();
+  observer->watch<Prices::priceAttr>(prices, [&](int item, const Price* before) {
+    heard.push_back({item, before ? before->price : -1});
+  });
+
   prices->priceIs({1, 10});
   prices->priceIs({1, 10});
   prices->priceIs({1, 11});
   EXPECT_FALSE(prices->priceDel(2));
   EXPECT_TRUE(prices->priceDel(1));
-  EXPECT_EQ(machine->heard, (std::vector<std::pair<int, int>>{{1, -1}, {1, 10}, {1, 11}}));
+  EXPECT_EQ(heard, (std::vector<std::pair<int, int>>{{1, -1}, {1, 10}, {1, 11}}));
 }
 
 TEST(Table, ACorruptEntryIsReportedAndReadAsAbsentUntilItIsGone) {

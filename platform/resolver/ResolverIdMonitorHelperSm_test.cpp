@@ -3,9 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <map>
-#include <random>
 
 #include "platform/kiv/Kiv.h"
+#include "testbed/Seeds.h"
+#include "testbed/random/Dice.h"
 
 namespace {
 using namespace Routing;
@@ -60,44 +61,43 @@ TEST(ResolverIdMonitorHelperSm, ReportsTheUsersOfAResolverIdInSlices) {
 
 // Whatever changes, and wherever a slice ends, the client finally knows where each address leads.
 TEST(ResolverIdMonitorHelperSm, NoChangeIsMissed) {
-  constexpr uint32_t kAddresses = 240;  // an id has now few users, now many
-  const auto seed = std::random_device()();
-  SCOPED_TRACE(seed);
-  std::mt19937 random(seed);
-  auto upTo = [&](uint32_t n) { return uint32_t(random() % n); };
-  Client client;
-  auto monitor = client.monitor();
-  for (int round = 0; round < 20'000; ++round) {
-    const IpGenAddr a = address(upTo(kAddresses));
-    const ResolverId id{upTo(5)};
-    switch (upTo(6)) {
-      case 0:
-      case 1:
-        client.status->nexthopIs(a, {.resolverId = id, .metricPref = {.metric = upTo(2)}});
-        break;
-      case 2:
-        client.status->nexthopDel(a);
-        break;
-      case 3:
-        if (id) client.forwarding->nexthopResolverIdViaIs(id, {{.nextHop = address(upTo(3))}, {.weight = 2}});
-        break;
-      case 4:
-        client.forwarding->nexthopResolverIdViaDel(id);
-        break;
-      case 5:
-        client.scheduler->runNext();
-        break;
+  static constexpr uint32_t kAddresses = 240;  // an id has now few users, now many
+  Testbed::forEachSeed(2, [](std::mt19937& random) {
+    const Testbed::Dice dice{random};
+    Client client;
+    auto monitor = client.monitor();
+    for (int round = 0; round < 10'000; ++round) {
+      const IpGenAddr a = address(dice.below(kAddresses));
+      const ResolverId id{dice.below(5)};
+      switch (dice.below(6)) {
+        case 0:
+        case 1:
+          client.status->nexthopIs(a, {.resolverId = id, .metricPref = {.metric = dice.below(2)}});
+          break;
+        case 2:
+          client.status->nexthopDel(a);
+          break;
+        case 3:
+          if (id) client.forwarding->nexthopResolverIdViaIs(id, {{.nextHop = address(dice.below(3))}, {.weight = 2}});
+          break;
+        case 4:
+          client.forwarding->nexthopResolverIdViaDel(id);
+          break;
+        case 5:
+          client.scheduler->runNext();
+          break;
+      }
+      if (dice.below(100) == 0) {
+        monitor = client.monitor();
+        for (uint32_t i = 0; i < kAddresses; ++i) client.known[address(i)] = client.leadsTo(address(i));
+      }
+      if (dice.below(3) == 0) client.drain();
+      if (dice.below(50) != 0) continue;
+      client.scheduler->runUntilIdle();
+      client.drain();
+      for (uint32_t i = 0; i < kAddresses; ++i) ASSERT_EQ(client.known[address(i)], client.leadsTo(address(i))) << i;
     }
-    if (upTo(100) == 0) {
-      monitor = client.monitor();
-      for (uint32_t i = 0; i < kAddresses; ++i) client.known[address(i)] = client.leadsTo(address(i));
-    }
-    if (upTo(3) == 0) client.drain();
-    if (upTo(50) != 0) continue;
-    client.scheduler->runUntilIdle();
-    client.drain();
-    for (uint32_t i = 0; i < kAddresses; ++i) ASSERT_EQ(client.known[address(i)], client.leadsTo(address(i))) << i;
-  }
+  });
 }
 
 }  // namespace

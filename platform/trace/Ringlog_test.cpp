@@ -55,21 +55,23 @@ class RinglogTest : public testing::Test {
   const bool made_ = std::filesystem::create_directory(folder_);
 };
 
-void handleVia(const Mpls::FibVia& via, int again) {
+// Returns its signature, as this compiler spells it.
+std::string handleVia(const Mpls::FibVia& via, int again) {
   TRACE_HANDLER("via: {}", via);
   TRACE_DECISION("{} left, {}", again, std::string_view("then done"));
   if (again > 0) handleVia(via, again - 1);
+  return __PRETTY_FUNCTION__;
 }
 
 TEST_F(RinglogTest, ReaderPrintsWhatWasTraced) {
   open("a-%d-%s.rl");
-  handleVia({.nextHop = Zonet::IpGenAddr("10.0.0.1"), .weight = 5}, 1);
+  const std::string signature = handleVia({.nextHop = Zonet::IpGenAddr("10.0.0.1"), .weight = 5}, 1);
   TRACE_AT(4, "end");
   TRACE_AT(1, "{}|{}", std::string(1000, 'x'), 1);
 
   auto lines = Trace::readRingFile(content("a-" + std::to_string(getpid()) + "-%s.rl"));
   ASSERT_EQ(lines.size(), 6u);
-  std::string handler = "void {anonymous}::handleVia(const Mpls::FibVia&, int) via: (10.0.0.1 none 5 0) (";
+  const std::string handler = signature + " via: (10.0.0.1 none 5 0) (";
   EXPECT_THAT(lines[0].message, StartsWith("[1] " + handler));
   EXPECT_EQ(lines[1].message, "[1] handleVia: 1 left, then done");
   EXPECT_THAT(lines[2].message, StartsWith("[2] " + handler));

@@ -21,20 +21,22 @@ enum class Split : uint8_t { transit = 3 };
 struct Machine {
   void handleVia(const Via& via, int again) {
     TRACE_HANDLER("via: {}, again: {}", via, again);
+    signature = __PRETTY_FUNCTION__;
     if (again > 0) handleVia(via, again - 1);
     auto decide = [&] { TRACE_DECISION("Adding {} ---> {}", via, std::string("lsr")); };
     decide();
   }
+  std::string signature;  // as this compiler spells it
 };
 
 TEST(Trace, WritesTheLinesThatAreOn) {
   Trace::TextCapture traces("TraceTest=89");
-  Machine().handleVia({255}, 1);
-  EXPECT_EQ(traces.take(),
-            "[1] void {anonymous}::Machine::handleVia(const {anonymous}::Via&, int) via: via ff, again: 1\n"
-            "[2] void {anonymous}::Machine::handleVia(const {anonymous}::Via&, int) via: via ff, again: 0\n"
-            "handleVia: Adding via ff ---> lsr\n"
-            "handleVia: Adding via ff ---> lsr\n");
+  Machine machine;
+  machine.handleVia({255}, 1);
+  EXPECT_EQ(traces.take(), "[1] " + machine.signature + " via: via ff, again: 1\n" +  //
+                               "[2] " + machine.signature + " via: via ff, again: 0\n" +
+                               "handleVia: Adding via ff ---> lsr\n"
+                               "handleVia: Adding via ff ---> lsr\n");
 }
 
 namespace brief {

@@ -6,6 +6,7 @@
 #include "platform/kiv/value/Text.h"
 #include "platform/tunnel/IgpTunnelTable.h"
 #include "platform/tunnel/TunnelTableMounter.h"
+#include "testbed/Text.h"
 
 namespace {
 using namespace Tunnel::TunnelTable;
@@ -21,9 +22,7 @@ TEST(TunnelId, HoldsTypeAndIndex) {
   EXPECT_EQ(flexAlgo.extractFlexAlgoId(), 255u);
   EXPECT_TRUE(flexAlgo.isIpv6());
   EXPECT_THROW(TunnelId::convertToTunnelValue(TunnelType(32), 0), Kiv::RangeError);
-  std::ostringstream text;
-  text << id;
-  EXPECT_EQ(text.str(), "0x300000000001");
+  EXPECT_EQ(Testbed::text(id), "0x300000000001");
 }
 
 TEST(TunnelTableMounter, FindsEachTableByItsIdentifier) {

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 
 #include "platform/kiv/system/Log.h"
@@ -11,7 +13,8 @@
 namespace {
 
 TEST(Toggle, TheFirstAnswerHolds) {
-  const std::string directory = testing::TempDir();
+  const std::string directory = testing::TempDir() + "toggles" + std::to_string(getpid());
+  std::filesystem::create_directory(directory);
   setenv("TOGGLE_DIR", directory.c_str(), 1);
   const auto write = [&](const char* text) { std::ofstream(directory + "/Toggle_test.json") << text; };
   const auto on = [](const char* toggle, bool byDefault) {
@@ -34,6 +37,7 @@ TEST(Toggle, TheFirstAnswerHolds) {
   }
   EXPECT_FALSE(on("off", true));
   unsetenv("TOGGLE_DIR");
+  std::filesystem::remove_all(directory);
 }
 
 TEST(Log, AFloodAboutOneThingLeavesRoomForOthers) {

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <limits>
-#include <sstream>
 
 #include "platform/fib/FecId.h"
 #include "platform/mpls/types/FibVia.h"
@@ -13,6 +12,7 @@
 #include "platform/mpls/types/Source.h"
 #include "platform/mpls/types/Via.h"
 #include "platform/routing/VrfName.h"
+#include "testbed/Text.h"
 
 namespace {
 
@@ -29,13 +29,6 @@ struct Everything {
   Mpls::RouterId router;
   KIV_FIELDS(Everything, fec, operation, time, name, route, colour, vrf, router)
 };
-
-template <class T>
-std::string print(const T& value) {
-  std::ostringstream out;
-  out << value;
-  return out.str();
-}
 
 const Mpls::FibVia kVia{.nextHop = Zonet::IpGenAddr("10.0.1.2"), .intf = Zonet::IntfId("Ethernet1")};
 
@@ -89,22 +82,22 @@ TEST(Text, Enumerations) {
   EXPECT_EQ(static_cast<int>(Source::ospfSrV4Prefix), 21);
   EXPECT_EQ(static_cast<int>(Source::bgpLu), 26);
   EXPECT_EQ(static_cast<int>(Source::debug), 34);
-  EXPECT_EQ(print(Mpls::LFib::SourceInstance(200)), "200");
+  EXPECT_EQ(Testbed::text(Mpls::LFib::SourceInstance(200)), "200");
 }
 
 TEST(Text, ShortFormsForPeople) {
-  EXPECT_EQ(print(kVia), "10.0.1.2 Ethernet1");
-  EXPECT_EQ(print(Mpls::FibVia{.weight = 3}), "none none weight 3");
-  EXPECT_EQ(print(Mpls::RouterId{.rtrIdValue = {2, 2, 2, 2}}), "2.2.2.2:0");
-  EXPECT_EQ(print(Mpls::FwdEqvClass(Zonet::IpGenPrefix("10.0.0.1"))), "10.0.0.1/32");
-  EXPECT_EQ(print(Mpls::RouteKey::fromLabel(100)), "100");
+  EXPECT_EQ(Testbed::text(kVia), "10.0.1.2 Ethernet1");
+  EXPECT_EQ(Testbed::text(Mpls::FibVia{.weight = 3}), "none none weight 3");
+  EXPECT_EQ(Testbed::text(Mpls::RouterId{.rtrIdValue = {2, 2, 2, 2}}), "2.2.2.2:0");
+  EXPECT_EQ(Testbed::text(Mpls::FwdEqvClass(Zonet::IpGenPrefix("10.0.0.1"))), "10.0.0.1/32");
+  EXPECT_EQ(Testbed::text(Mpls::RouteKey::fromLabel(100)), "100");
   Mpls::ViaSet set;
   set.viaIs({.nextHop = Zonet::IpGenAddr("10.0.1.3"), .labelAction = Zonet::MplsLabelAction::pop, .weight = 2});
   set.viaIs({.nextHop = Zonet::IpGenAddr("10.0.1.2"),
              .labelAction = Zonet::MplsLabelAction::swap,
              .labelStack = {200, 300},
              .intf = Zonet::IntfId("Ethernet1")});
-  EXPECT_EQ(print(set), "10.0.1.2 Ethernet1 swap 300/200, 10.0.1.3 none pop none weight 2");
+  EXPECT_EQ(Testbed::text(set), "10.0.1.2 Ethernet1 swap 300/200, 10.0.1.3 none pop none weight 2");
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "platform/kiv/Kiv.h"
 #include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
+#include "testbed/Text.h"
 
 namespace Mpls {
 namespace {
@@ -15,8 +16,7 @@ using Stack = MplsDynamicLabelStack;
 const FwdEqvClass kFec(Zonet::IpGenPrefix("10.0.0.1/32"));
 
 std::set<Stack> stacks(const FecLabelSet& binding) {
-  std::set<Stack> result;
-  for (const Stack& stack : binding.mplsLs()) result.insert(stack);
+  auto result = Testbed::setOf<Stack>(binding.mplsLs());
   EXPECT_EQ(result.size(), binding.mplsLss());
   return result;
 }

@@ -4,10 +4,12 @@
 
 #include <functional>
 #include <map>
-#include <random>
 #include <set>
 
 #include "platform/kiv/Kiv.h"
+#include "testbed/Observer.h"
+#include "testbed/Seeds.h"
+#include "testbed/random/Dice.h"
 
 namespace {
 using namespace CommonLibMemtab;
@@ -82,11 +84,11 @@ struct Protocol {
 
   // A change of anything that a protocol can say.
   void change(std::mt19937& random) const {
-    const auto upTo = [&](uint32_t n) { return uint32_t(random() % n); };
-    const FwdEqvClass fec(Zonet::IpGenPrefix("10.0.0." + std::to_string(upTo(3))));
-    const RouterId peer{.lblSpaceValue = uint16_t(1 + upTo(2))};
-    const Stack stack = upTo(4) ? Stack{100 + upTo(2)} : Stack{200, 300};
-    switch (upTo(14)) {
+    const Testbed::Dice dice{random};
+    const FwdEqvClass fec(Zonet::IpGenPrefix("10.0.0." + std::to_string(dice.below(3))));
+    const RouterId peer{.lblSpaceValue = uint16_t(1 + dice.below(2))};
+    const Stack stack = dice.below(4) ? Stack{100 + dice.below(2)} : Stack{200, 300};
+    switch (dice.below(14)) {
       case 0:
         return shared->localLbtLabelIs({fec, stack});
       case 1:
@@ -100,7 +102,7 @@ struct Protocol {
       case 5:
         return void(shared->localLbtUseEntropyLabelDel(fec));
       case 6:
-        return shared->localLbtFecLabelSetFlagsIs({fec, {.fecSrcProtoLdp = upTo(2) == 0}});
+        return shared->localLbtFecLabelSetFlagsIs({fec, {.fecSrcProtoLdp = dice.below(2) == 0}});
       case 7:
         return void(shared->localLbtFecLabelSetFlagsDel(fec));
       case 8:
@@ -135,66 +137,57 @@ struct Listener final : Kiv::StateMachine {
   void handleInitialized() override {}
 };
 
-// Changes the shared table from inside its notices.
-struct Agitator final : Kiv::StateMachine {
-  Agitator(const Protocol& protocol, std::mt19937& random) {
-    watch<LabelBindingTable::peerLbtLabelAttr>(protocol.shared, [&](auto&) {
-      if (random() % 2) protocol.change(random);
-    });
-  }
-  void handleInitialized() override {}
-};
-
 TEST(CommonLibConsumerSm, KeepsTheTablesEqualThroughChangesAndRestarts) {
-  const auto seed = std::random_device()();
-  SCOPED_TRACE(seed);
-  std::mt19937 random(seed);
-  const Protocol protocol;
-  const auto before = Kiv::machine<Agitator>(protocol, random);
-  auto consumer = protocol.consumer();
-  const auto after = Kiv::machine<Agitator>(protocol, random);
-  const auto downstream = Kiv::machine<Listener>(protocol, [&] {
-    if (random() % 2) protocol.change(random);
-  });
-  for (int round = 0; round < 20'000; ++round) {
-    protocol.change(random);
-    if (random() % 20 == 0) {
-      consumer = nullptr;
-      for (int missed = random() % 10; missed > 0; --missed) protocol.change(random);
-      protocol.scheduler->sliceIs(1 + random() % 3);
-      consumer = protocol.consumer();
-      while (protocol.scheduler->runNext())
-        if (random() % 2) protocol.change(random);
+  Testbed::forEachSeed(4, [](std::mt19937& random) {
+    const Protocol protocol;
+    const auto meddle = [&] {
+      if (random() % 2) protocol.change(random);
+    };
+    const auto before = Testbed::onChange<LabelBindingTable::peerLbtLabelAttr>(protocol.shared, meddle);
+    auto consumer = protocol.consumer();
+    const auto after = Testbed::onChange<LabelBindingTable::peerLbtLabelAttr>(protocol.shared, meddle);
+    const auto downstream = Kiv::machine<Listener>(protocol, meddle);
+
+    for (int round = 0; round < 5'000; ++round) {
+      protocol.change(random);
+      if (random() % 20 == 0) {
+        consumer = nullptr;
+        for (int missed = random() % 10; missed > 0; --missed) protocol.change(random);
+        protocol.scheduler->sliceIs(1 + random() % 3);
+        consumer = protocol.consumer();
+        while (protocol.scheduler->runNext()) meddle();
+      }
+      ASSERT_EQ(protocol.consumed(), published(*protocol.shared)) << "round " << round;
     }
-    ASSERT_EQ(protocol.consumed(), published(*protocol.shared)) << "round " << round;
-  }
+  });
 }
 
 TEST(CommonLibConsumerSm, WhatIsSaidOfAPeerStandsWhileEitherTableSaysIt) {
-  std::mt19937 random(1);
-  const Protocol first, second;
-  Ptr<CommonLibConsumerSm> consumer;
-  for (int round = 0; round < 3'000; ++round) {
-    if (round % 30 == 0) consumer = nullptr;
-    (random() % 2 ? first : second).change(random);
-    if (round % 30 < 5) continue;
-    if (!consumer)
-      consumer =
-          Kiv::machine<CommonLibConsumerSm>(first.shared, first.local, first.peers, first.scheduler, second.shared);
-    first.scheduler->runUntilIdle();
+  Testbed::forEachSeed(1, [](std::mt19937& random) {
+    const Protocol first, second;
+    Ptr<CommonLibConsumerSm> consumer;
+    for (int round = 0; round < 3'000; ++round) {
+      if (round % 30 == 0) consumer = nullptr;
+      (random() % 2 ? first : second).change(random);
+      if (round % 30 < 5) continue;
+      if (!consumer)
+        consumer =
+            Kiv::machine<CommonLibConsumerSm>(first.shared, first.local, first.peers, first.scheduler, second.shared);
+      first.scheduler->runUntilIdle();
 
-    const auto both = Lumo::make<LabelBindingTable>();
-    for (const auto& label : first.shared->localLbtLabel()) both->localLbtLabelIs(label);
-    for (const auto& entry : first.shared->localLbtFilteredFec()) both->localLbtFilteredFecIs(entry);
-    for (const auto& entry : first.shared->localLbtUseEntropyLabel()) both->localLbtUseEntropyLabelIs(entry);
-    for (const auto& entry : first.shared->localLbtFecLabelSetFlags()) both->localLbtFecLabelSetFlagsIs(entry);
-    for (const auto& shared : {first.shared, second.shared}) {
-      for (const auto& label : shared->peerLbtLabel()) both->peerLbtLabelIs(label);
-      for (const auto& entry : shared->peerLbtFilteredFec()) both->peerLbtFilteredFecIs(entry);
-      for (const auto& entry : shared->peerLbtUseEntropyLabel()) both->peerLbtUseEntropyLabelIs(entry);
+      const auto both = Lumo::make<LabelBindingTable>();
+      for (const auto& label : first.shared->localLbtLabel()) both->localLbtLabelIs(label);
+      for (const auto& entry : first.shared->localLbtFilteredFec()) both->localLbtFilteredFecIs(entry);
+      for (const auto& entry : first.shared->localLbtUseEntropyLabel()) both->localLbtUseEntropyLabelIs(entry);
+      for (const auto& entry : first.shared->localLbtFecLabelSetFlags()) both->localLbtFecLabelSetFlagsIs(entry);
+      for (const auto& shared : {first.shared, second.shared}) {
+        for (const auto& label : shared->peerLbtLabel()) both->peerLbtLabelIs(label);
+        for (const auto& entry : shared->peerLbtFilteredFec()) both->peerLbtFilteredFecIs(entry);
+        for (const auto& entry : shared->peerLbtUseEntropyLabel()) both->peerLbtUseEntropyLabelIs(entry);
+      }
+      ASSERT_EQ(first.consumed(), published(*both)) << "round " << round;
     }
-    ASSERT_EQ(first.consumed(), published(*both)) << "round " << round;
-  }
+  });
 }
 
 TEST(CommonLibConsumerSm, ARestartOnTheSameBindingsWakesNobody) {

@@ -3,24 +3,19 @@
 #include <gtest/gtest.h>
 
 #include <random>
-#include <set>
-#include <sstream>
 
 #include "platform/kiv/Slot.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/Text.h"
 
 namespace CommonLibMemtab {
 namespace {
 
 using Mpls::FwdEqvClass;
 using Mpls::RouterId;
-using Facts = std::set<std::string>;
+using Facts = Testbed::Lines;
 
-void add(Facts& facts, const auto&... parts) {
-  std::ostringstream out;
-  ((out << parts << ' '), ...);
-  facts.insert(out.str());
-}
+void add(Facts& facts, const auto&... parts) { facts.insert((Testbed::text(parts, ' ') + ...)); }
 
 struct CommonLibProducerSmTest : testing::Test {
   void start() { producer.ensure(local, peers, shared, scheduler); }

@@ -5,6 +5,7 @@
 #include "platform/kiv/Kiv.h"
 #include "platform/kiv/TypeRegistry.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/Observer.h"
 
 namespace Mpls {
 namespace {
@@ -43,17 +44,11 @@ TEST(LfibViaSet, HoldsAtMost599ViasWithoutGaps) {
 
 // Every type of via goes into one of the ten tables, whose watchers hear of it.
 TEST(LfibStatus, FindsTheTableOfAVia) {
-  struct Machine final : Kiv::StateMachine {
-    explicit Machine(const Lumo::Ptr<LfibStatus>& lfib) {
-      LfibStatus::viaTables(
-          [&]<class Table>() { watch<Table>(lfib, [this](const LfibViaKey& key) { heard.push_back(key); }); });
-    }
-    void handleInitialized() override {}
-    std::vector<LfibViaKey> heard;
-  };
   auto lfib = Lumo::cast<LfibStatus>(Kiv::createEntity("Mpls::LfibStatus", ""));
-  auto machine = Kiv::machine<Machine>(lfib);
-  std::vector<LfibViaKey> added;
+  std::vector<LfibViaKey> added, heard;
+  const auto observer = Kiv::machine<Testbed::Observer>();
+  LfibStatus::viaTables(
+      [&]<class Table>() { observer->watch<Table>(lfib, [&](const LfibViaKey& key) { heard.push_back(key); }); });
   for (uint32_t type = 1; type <= 15; ++type) {
     const LfibViaKey key = via(type, static_cast<LfibViaType>(type));
     added.push_back(key);
@@ -62,7 +57,7 @@ TEST(LfibStatus, FindsTheTableOfAVia) {
       EXPECT_TRUE(Table::find(*lfib, key));
     }));
   }
-  EXPECT_EQ(machine->heard, added);
+  EXPECT_EQ(heard, added);
   EXPECT_TRUE(lfib->mplsViaHas(via(9, mpls9)));
   EXPECT_EQ(lfib->pwVias(), 4u);
   EXPECT_TRUE(lfib->ipLookupViaHas(via(11, reservedIpLookup)));

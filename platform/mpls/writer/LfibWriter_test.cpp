@@ -3,19 +3,19 @@
 #include <gmock/gmock.h>
 
 #include <map>
-#include <random>
 #include <set>
 #include <sstream>
 
 #include "platform/kiv/Kiv.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/Seeds.h"
+#include "testbed/random/Dice.h"
 
 namespace Mpls {
 namespace {
 
 using Lumo::Ptr;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 ConsolidatedLfibRoute routeOf(uint32_t label, LFib::Source source = LFib::Source::ldp) {
   return {RouteKey::fromLabel(label), source, FwdEqvClass("10.0.0.1/32"), 1};
@@ -203,16 +203,14 @@ TEST(LfibWriter, ADerivedWriterMayKeepViaSetsAsTheyAre) {
 
 // Whatever was written before, and by however many writers, the LFIB ends as if only the last routes had been written.
 TEST(LfibWriter, HistoryLeavesNoTrace) {
-  for (uint32_t seed = 0; seed < 100; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    std::mt19937 random(seed);
-    auto below = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
+  Testbed::forEachSeed(100, [](std::mt19937& random) {
+    const Testbed::Dice dice{random};
     auto lfib = Lumo::make<LfibStatus>();
     auto writer = lfibWriterFactory(lfib);
     std::map<uint32_t, ConsolidatedLfibRoute> routes;
     for (int step = 0; step < 300; ++step) {
-      const uint32_t label = 100 + below(12);
-      switch (below(20)) {
+      const uint32_t label = 100 + dice.below(12);
+      switch (dice.below(20)) {
         case 0:
           writer = lfibWriterFactory(lfib);
           break;
@@ -222,7 +220,7 @@ TEST(LfibWriter, HistoryLeavesNoTrace) {
           writer = lfibWriterFactory(lfib);
           break;
         case 2:
-          if (below(5) == 0) writer->lfibRouteDelAll(), routes.clear();
+          if (dice.below(5) == 0) writer->lfibRouteDelAll(), routes.clear();
           break;
         case 3:
         case 4:
@@ -232,13 +230,13 @@ TEST(LfibWriter, HistoryLeavesNoTrace) {
           routes.erase(label);
           break;
         default:
-          auto route = routeOf(label, below(5) ? LFib::Source::ldp : LFib::Source::mldp);
-          route.metric = static_cast<RouteMetric>(below(2));
-          for (uint32_t i = below(4); i > 0; --i) route.mplsViaIs(mplsVia(200 + below(3), 1 + below(2)));
-          if (below(4) == 0) route.extFecViaIs({.fecId = {below(2)}});
-          if (below(4) == 0) route.ipLookupViaIs({.vrfName = L3::DEFAULT_NS});
-          if (below(4) == 0) route.backupIpLookupViaIs({.vrfName = L3::DEFAULT_NS});
-          if (below(4) == 0) route.multicastIpLookupViaIs({.payloadType = PayloadType::ipv4_});
+          auto route = routeOf(label, dice.below(5) ? LFib::Source::ldp : LFib::Source::mldp);
+          route.metric = static_cast<RouteMetric>(dice.below(2));
+          for (uint32_t i = dice.below(4); i > 0; --i) route.mplsViaIs(mplsVia(200 + dice.below(3), 1 + dice.below(2)));
+          if (dice.below(4) == 0) route.extFecViaIs({.fecId = {dice.below(2)}});
+          if (dice.below(4) == 0) route.ipLookupViaIs({.vrfName = L3::DEFAULT_NS});
+          if (dice.below(4) == 0) route.backupIpLookupViaIs({.vrfName = L3::DEFAULT_NS});
+          if (dice.below(4) == 0) route.multicastIpLookupViaIs({.payloadType = PayloadType::ipv4_});
           writer->lfibRouteIs(route);
           routes.insert_or_assign(label, route);
       }
@@ -250,7 +248,7 @@ TEST(LfibWriter, HistoryLeavesNoTrace) {
     EXPECT_EQ(lfib->viaSets(), fresh->viaSets());
     EXPECT_EQ(lfib->mplsVias(), fresh->mplsVias());
     EXPECT_EQ(lfib->ipLookupVias(), fresh->ipLookupVias());
-  }
+  });
 }
 
 }  // namespace
