@@ -1,9 +1,9 @@
 // Segments, from what an IGP says to what the hardware is given.
 #include "platform/kiv/value/Text.h"
 #include "platform/protocols/FlexAlgoConfig.h"
-#include "platform/routing/HardwareStatus.h"
 #include "testbed/Bgp.h"
 #include "testbed/Fib.h"
+#include "testbed/Hardware.h"
 #include "testbed/Igp.h"
 #include "testbed/Ldp.h"
 #include "testbed/Story.h"
@@ -31,7 +31,7 @@ struct SrStory : Testbed::Story {
   const Testbed::Fib fib{*this};
   const Testbed::Ldp ldp{*this};
   const Testbed::Bgp bgp{*this};
-  const Kiv::Ptr<Routing::Hardware::Status> hardware = central<Routing::Hardware::Status>("routing/hardware/status");
+  const Kiv::Ptr<Routing::Hardware::Status> hardware = Testbed::Hardware(*this).features;
 
   const Mpls::RouterId a = Igp::isis(0xa), b = Igp::isis(0xb), c = Igp::isis(0xc), d = Igp::isis(0xd);
   const Mpls::FibVia toB{IpGenAddr("172.20.3.2"), IntfId("Ethernet4")};
@@ -53,7 +53,7 @@ void SrStory::segmentsOfIsis() {
   isis.globalBlockIs(c, {61000, 500});
   isis.prefixSegmentIs({p}, {.sid = {39}, .routerId = c});
   tell("B has the SRGB 52000/2000, C 61000/500. The segment of 172.16.9.9 has index 39.");
-  fib.adjacencyIs({{81}, {{toB.nextHop, toB.intf}, {toC.nextHop, toC.intf}}});
+  fib.adjacencyIs({81}, {toB, toC});
   isis.routeIs({p}, {81});
   tell("The way there, adjacency 81, leads over both.");
   isis.adjacencySegmentIs({{362144, true}}, {.owner = a, .isLocal = true, .nexthop = {toB}, .neighbour = b});
@@ -67,7 +67,7 @@ void SrStory::segmentsOfIsis() {
   isis.status->srgbIs({44000, 2000});
   tell("A's SRGB moves to 44000.");
   hardware->lfibOptimizationSupportedIs(true);
-  fib.adjacencyIs({{81}, {{toC.nextHop, toC.intf}}});
+  fib.adjacencyIs({81}, {toC});
   tell("The hardware learns to point to adjacencies, and B leaves adjacency 81.");
   isis.disable();
   tell("Segment routing ends.");
@@ -81,7 +81,7 @@ void SrStory::optimizations() {
   isis.globalBlockIs(b, common);
   isis.enable(a, common);
   isis.prefixSegmentIs({q}, {.sid = {8}, .routerId = d});
-  fib.adjacencyIs({{77}, {{toB.nextHop, toB.intf}}});
+  fib.adjacencyIs({77}, {toB});
   isis.routeIs({q}, {77});
   tell("On plain hardware it starts afresh, A and B with the SRGB 18000/1000. Adjacency 77 leads over B to D.");
   hardware->lfibOptimizationSupportedIs(true);
@@ -97,7 +97,7 @@ void SrStory::otherSegments() {
   const IpGenPrefix q6("2001:db8::8/128");
   const Mpls::FibVia toB6{IpGenAddr("fe80::b"), toB.intf};
   isis.neighbourIs(toB6, b);
-  fib.adjacencyIs({Testbed::Fib::ipv6Id(77), {{toB6.nextHop, toB6.intf}}});
+  fib.adjacencyIs(Testbed::Fib::ipv6Id(77), {toB6});
   isis.prefixSegmentIs({q6}, {.sid = {608}, .routerId = d});
   isis.routeIs({q6}, Testbed::Fib::ipv6Id(77));
   isis.adjacencySegmentIs({{362145, true}, true}, {.owner = a, .isLocal = true, .nexthop = {toB6}, .neighbour = b});

@@ -1,7 +1,7 @@
 // What an operator and a controller configure: static routes, a multicast route and a tunnel.
-#include "platform/routing/HardwareStatus.h"
 #include "testbed/Fib.h"
 #include "testbed/FibResolver.h"
+#include "testbed/Hardware.h"
 #include "testbed/Links.h"
 #include "testbed/StaticConfig.h"
 #include "testbed/Story.h"
@@ -50,7 +50,7 @@ int main() {
                     {IpGenAddr("172.16.3.2"), IntfId("Ethernet7"), 900}}});
   resolver.answerIs(hop, network, 0x41);
   step("192.0.2.9 lies behind adjacency 65, which has three next hops; the third needs a label of its own.");
-  story.central<Routing::Hardware::Status>("routing/hardware/status")->lfibOptimizationSupportedIs(true);
+  Hardware(story).features->lfibOptimizationSupportedIs(true);
   story.config->optimizeStaticRoutesIs(true);
   step("The operator lets static routes point to adjacencies.");
 

@@ -3,6 +3,7 @@
 #include "platform/fib/RouteStatus.h"
 #include "platform/kiv/system/Toggle.h"
 #include "testbed/Router.h"
+#include "testbed/Vias.h"
 
 namespace Testbed {
 
@@ -26,7 +27,7 @@ class Fib {
   // The id of an adjacency of IPv6.
   static FecId ipv6Id(uint64_t number) { return {uint64_t{1} << 56 | number}; }
 
-  // adjacencyIs({{81}, {{nextHop, intf}, {otherHop, otherIntf}}})
+  void adjacencyIs(FecId id, const std::vector<Mpls::FibVia>& vias) const { adjacencyIs(adjacencyOver(id, vias)); }
   void adjacencyIs(Memtab::Fib::Fec adjacency) const {
     Memtab::Fib::AdjacencyTable& table = tableOf(adjacency.fecId);
     table.fecIs(std::move(adjacency));

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "platform/mpls/hwstatus/LfibHwStatus.h"
+#include "platform/routing/HardwareStatus.h"
 #include "testbed/Published.h"
 
 namespace Testbed {
@@ -11,6 +12,7 @@ namespace Testbed {
 struct Hardware {
   explicit Hardware(const Router& router)
       : capability(router.central<Mpls::Hardware::Capability>("routing/hardware/mpls/capability")),
+        features(router.central<Routing::Hardware::Status>("routing/hardware/status")),
         status(router.shared<Mpls::LfibHwStatus>("hardware/mpls/lfib")),
         transit(router.transit) {}
 
@@ -22,6 +24,7 @@ struct Hardware {
   void report(const std::function<bool()>& now = [] { return true; }) const;
 
   const Ptr<Mpls::Hardware::Capability> capability;
+  const Ptr<Routing::Hardware::Status> features;
   const Ptr<Mpls::LfibHwStatus> status;
   const Ptr<const Mpls::LfibStatus> transit;
 };

@@ -139,6 +139,15 @@ Lines tunnels(const Router& router) {
   return lines;
 }
 
+std::multiset<std::string> tunnelsWithoutIds(const Router& router) {
+  std::multiset<std::string> lines;
+  for (std::string line : tunnels(router)) {
+    const size_t id = line.find(" 0x");
+    lines.insert(line.erase(id, line.find_first_of(" :", id + 1) - id));
+  }
+  return lines;
+}
+
 Lines srBindings(const Router& router) {
   Lines lines;
   for (const char* name : {"isisV4", "isisV6", "ospf"}) {

@@ -19,6 +19,8 @@ std::string describe(const Mpls::LfibStatus& lfib, Zonet::MplsLabel label);
 Lines labelRoutes(const Router& router);
 // The entries of all tunnel tables.
 Lines tunnels(const Router& router);
+// The same without the ids, which depend on history: "ldp tunnel to 10.0.0.1/32: ...".
+std::multiset<std::string> tunnelsWithoutIds(const Router& router);
 // The labels of prefix segments, this router's and its peers'.
 Lines srBindings(const Router& router);
 // What the resolvers are asked.

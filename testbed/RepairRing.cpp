@@ -2,6 +2,7 @@
 
 #include "platform/kiv/value/Text.h"
 #include "platform/srstatus/PrefixSegments.h"
+#include "testbed/Hardware.h"
 
 namespace Testbed {
 
@@ -13,7 +14,7 @@ RepairRing::RepairRing(const Router& r1, Mpls::Protocol protocol, Zonet::Address
       igp(r1, protocol),
       fib(r1),
       cspf(r1, family, text("tilfa", protocol)),
-      hardware(r1.central<Routing::Hardware::Status>("routing/hardware/status")),
+      hardware(Hardware(r1).features),
       topology(protocol == Mpls::Protocol::isis ? Cspf::TopoId{Cspf::IgpSource::isis, 9, 2}
                                                 : Cspf::TopoId{Cspf::IgpSource::ospf}) {}
 
@@ -46,8 +47,8 @@ void RepairRing::publish() const {
     igp.prefixSegmentIs({loopback(n)}, {{(isIpv6 ? 60u : 30u) + n}, PrefixSegmentInfo::kNode, router(n), 2});
   }
   connectorIs({isIpv6 ? 5156u : 5056u, true}, 5, 6);
-  adjacencyIs(overR2, toR2);
-  adjacencyIs(overR4, toR4);
+  fib.adjacencyIs(overR2, {toR2});
+  fib.adjacencyIs(overR4, {toR4});
   igp.routeIs({loopback(3)}, overR2);
 }
 

@@ -33,9 +33,6 @@ struct RepairRing {
 
   // The IGP and the FIB say all of the above; of the routes, only that to R3. Nothing is protected.
   void publish() const;
-  void adjacencyIs(Memtab::Fib::FecId id, const Mpls::FibVia& nextHop) const {
-    fib.adjacencyIs({id, {{nextHop.nextHop, nextHop.intf}}});
-  }
   // What the IGP says of any router's adjacency segment for the sake of repair paths. A label value is local.
   void connectorIs(Mpls::SegmentRouting::SegmentIdentifier sid, uint8_t from, uint8_t to, uint32_t linkId = 1) const;
   void fastRerouteIs(bool on) const { isIpv6 ? igp.status->v6FrrEnabledIs(on) : igp.status->v4FrrEnabledIs(on); }

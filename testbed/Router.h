@@ -10,7 +10,7 @@
 // examples/, the tests of the whole agent and the benchmarks.
 //
 // A Router is a host with the agent in it. A player (Ldp, Resolver, ...) is made on a router and says in a line what
-// its agent would publish; Published says what the MPLS agent has made of it. All of them know the router by its
+// its agent would publish; Published.h says what the MPLS agent has made of it. All of them know the router by its
 // mounted paths only, so any number of routers can run in one process, each by its own clock.
 //
 //   Testbed::Router router;
@@ -19,6 +19,10 @@
 //   router.config->mplsRoutingIs(true);
 //   ldp.localLabelIs(FwdEqvClass("10.0.0.1/32"), 100);
 //   router.idle();
+//
+// A Story tells that in words. random/ has players that say anything, network/ whole networks of routers. Only
+// TestAgent.h and TestLfibGen.h look inside the agent. Text.h, Seeds.h and Observer.h serve any test, also the
+// platform's.
 namespace Testbed {
 using Kiv::Ptr;
 
@@ -36,7 +40,10 @@ class Router {
   void stop() { host.stop(kAgent); }
   void crash() { host.crash(kAgent); }
   void restart() { stop(), start(); }
-  // Runs what is due; lets time pass.
+  Kiv::Seconds now() const { return host.scheduler()->currentTime(); }
+  // One turn of the event loop; false when nothing is due.
+  bool runNext() { return host.scheduler()->runNext(); }
+  // Runs all that is due; lets time pass.
   void idle() { host.scheduler()->runUntilIdle(); }
   void runFor(Kiv::Seconds time) { host.scheduler()->runFor(time); }
   // The answer to the operator's command.

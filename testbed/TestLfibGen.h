@@ -2,16 +2,16 @@
 #include <map>
 #include <numeric>
 #include <set>
-#include <sstream>
 #include <string>
 
 #include "MplsAgent/lfibgen/LfibGenSm.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/zok/Backlog.h"
+#include "testbed/Vias.h"
 
 namespace MplsAgent {
 
-// For tests: a generator of label routes with all that it works on.
+// A generator of label routes with all that it works on.
 struct TestLfibGen {
   using Fec = Mpls::FwdEqvClass;
   using Source = Mpls::LFib::Source;
@@ -36,10 +36,7 @@ struct TestLfibGen {
   }
 
   static Mpls::RouterId router(uint8_t number) { return {.rtrIdValue = {number, number, number, number}}; }
-  static Mpls::FibVia via(int number) {
-    return {.nextHop = Zonet::IpGenAddr("10.0.1." + std::to_string(number)),
-            .intf = Zonet::IntfId("Ethernet" + std::to_string(number))};
-  }
+  static Mpls::FibVia via(int number) { return Testbed::nextHop(number); }
 
   // What FecConfigSm does for a FEC: its labels, one via to one router, and whether that takes a label.
   Ptr<FecConfig> fecIs(const Fec& fec, const FecConfig::LabelStacks& labels, int number = 1) {
@@ -81,15 +78,14 @@ struct TestLfibGen {
 
  private:
   std::string textOf(std::span<const Mpls::LfibViaKey> vias) const {
-    std::set<std::string> texts;
+    using Testbed::text;
+    Testbed::Lines texts;
     for (const Mpls::LfibViaKey& key : vias) {
-      std::ostringstream text;
       if (const auto mpls = lfib->mplsViaFind(key))
-        text << " " << mpls->nextHop << " " << mpls->intf << " " << mpls->labelAction << " " << mpls->labelStack;
-      if (const auto lookup = lfib->ipLookupViaFind(key)) text << " lookup " << lookup->payloadType;
+        texts.insert(text(' ', mpls->nextHop, ' ', mpls->intf, ' ', mpls->labelAction, ' ', mpls->labelStack));
+      if (const auto lookup = lfib->ipLookupViaFind(key)) texts.insert(text(" lookup ", lookup->payloadType));
       if (const auto extFec = lfib->extFecViaFind(key))
-        text << " adjacency " << extFec->fecId.value << " " << extFec->labelAction;
-      texts.insert(text.str());
+        texts.insert(text(" adjacency ", extFec->fecId.value, ' ', extFec->labelAction));
     }
     return std::accumulate(texts.begin(), texts.end(), std::string());
   }

@@ -1,14 +1,14 @@
-#include "testbed/TestAgent.h"
-
 #include <gmock/gmock.h>
 
-#include <functional>
 #include <random>
 
 #include "platform/kiv/system/Log.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
 #include "platform/mpls/writer/LfibViaIndexAllocator.h"
+#include "testbed/Bgp.h"
+#include "testbed/Observer.h"
+#include "testbed/TestAgent.h"
 
 namespace MplsAgent {
 namespace {
@@ -17,16 +17,10 @@ using Kiv::Ptr, Mpls::LFib::Source;
 using testing::ElementsAre, testing::HasSubstr, testing::StartsWith, testing::UnorderedElementsAre,
     testing::UnorderedElementsAreArray;
 
-// Does something whenever a label source comes or goes, in the midst of it.
-struct Meddler final : Kiv::StateMachine {
-  Meddler(const Ptr<Mpls::Api::Status>& status, std::function<void()> meddle) {
-    watch<Mpls::Api::Status::extraForwardingInfoAttr>(status, [=](Source) { meddle(); });
-  }
-  void handleInitialized() override {}
-};
+using SourceAttr = Mpls::Api::Status::extraForwardingInfoAttr;  // changes when a label source comes or goes
 
 TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
-  const auto bgp = central<Kiv::Dir>(Cell::path("routing/bgp/export/vrfBgpPeerInfoStatusEntryTable", 0));
+  const auto bgp = Testbed::Bgp(*this).vrfs;
   const auto srTe = central<SrTePolicy::Status>("te/segmentrouting/srtepolicy/status");
   start();
   std::mt19937 random(1);
@@ -47,7 +41,7 @@ TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
     }
   };
   bool meddles = false;  // changes something else while the agent is at it
-  const auto meddler = Kiv::machine<Meddler>(central<Mpls::Api::Status>("mpls/status"), [&] {
+  const auto meddler = Testbed::onChange<SourceAttr>(central<Mpls::Api::Status>("mpls/status"), [&] {
     if (std::exchange(meddles, false)) change();
   });
   for (int step = 0; step < 2000; ++step) {
@@ -57,11 +51,11 @@ TEST_F(AgentTest, HasExactlyTheLabelSourcesOfTheProtocolsThatAreOn) {
         restart();
         break;
       case 1:
-        host.crash("Mpls");
+        crash();
         start();
         break;
       case 2:
-        host.scheduler()->runUntilIdle();
+        idle();
         break;
       default:
         change();
@@ -103,7 +97,7 @@ TEST_F(AgentTest, WithdrawsWhatItPublishedBeforeACrashForASourceThatIsOffNow) {
   tunnels->entryIs({.tunnelId = {1}});
   requests->vrfIs(L3::VrfName("red"));
   EXPECT_TRUE(requests->vrfHas(defaultVrf));
-  host.crash("Mpls");
+  crash();
   EXPECT_TRUE(requests->vrfHas(defaultVrf));
   ldp.status->grStatusDel(defaultVrf);
   start();
@@ -163,7 +157,7 @@ TEST_F(AgentTest, ASourceBetweenTwoProtocolsUsesTheTablesOfBoth) {
 TEST_F(AgentTest, ConfigurationThatChangesWhileASourceIsSetUpHolds) {
   start();
   ldp.status->grStatusIs(defaultVrf);
-  const auto meddler = Kiv::machine<Meddler>(ctx().mplsApiStatus, [&] { config->mplsRoutingIs(false); });
+  const auto meddler = Testbed::onChange<SourceAttr>(ctx().mplsApiStatus, [&] { config->mplsRoutingIs(false); });
   config->mplsRoutingIs(true);
   EXPECT_FALSE(config->mplsRouting());
   EXPECT_EQ(root().lfibGenSourceColl()->lfibGens(), 0u);
@@ -177,7 +171,7 @@ TEST_F(AgentTest, TellsTheDriverAndOtherAgentsWhatIsConfigured) {
   const auto lfibInfo = central<Mpls::LfibInfo>("routing/mpls/lfibInfo");
   EXPECT_THAT(host.driver()->takeCommands(), ElementsAre("mpls_enable 0"));
   EXPECT_TRUE(runtime->agentEnabled());  // until what it does at the start is done
-  host.scheduler()->runUntilIdle();
+  idle();
   EXPECT_FALSE(runtime->agentEnabled());
 
   config->mplsRoutingIs(true);
@@ -188,7 +182,7 @@ TEST_F(AgentTest, TellsTheDriverAndOtherAgentsWhatIsConfigured) {
 
   config->mplsRoutingIs(false);
   config->mplsRoutingIs(true);
-  host.scheduler()->runUntilIdle();
+  idle();
   EXPECT_TRUE(runtime->agentEnabled());
 }
 
@@ -237,14 +231,14 @@ TEST_F(AgentTest, AfterASwitchoverItStartsInStages) {
     TestAgent::running->doStage("switchover", "SystemLfibReady");  // out of turn
     EXPECT_EQ(dump(), notYet);
     EXPECT_EQ(stages->completes(), 0u);
-    host.scheduler()->runNext();
+    runNext();
     EXPECT_TRUE(complete("RibInitialized"));
     EXPECT_FALSE(complete("TunnelTablesReady"));
     EXPECT_THAT(dump(), HasSubstr(graceful ? "ssoGracefulRestart=yes" : "ssoGracefulRestart=no"));
 
     restart();  // a stage that is complete starts the machines all the same
     EXPECT_EQ(dump(), notYet);
-    host.scheduler()->runUntilIdle();
+    idle();
     EXPECT_TRUE(complete("TunnelTablesReady"));
     EXPECT_TRUE(complete("SystemLfibReady"));
     EXPECT_TRUE(TestAgent::running->ignoredStageHas("RibInitialized"));
@@ -274,7 +268,7 @@ TEST_F(AgentTest, ReadsTheFibWhereItIsPublished) {
       l3Config->fecModeIs(mode == L3::FecMode::unified ? L3::FecMode::separate : L3::FecMode::unified);
       EXPECT_THAT(lines.take(), ElementsAre(HasSubstr("Restart the agent")));
       Kiv::logPauses();
-      host.stop("Mpls");
+      stop();
     }
   }
 }

@@ -27,7 +27,7 @@ struct FibSources : testing::TestWithParam<std::tuple<Protocol, bool>> {
     igp.enable(id(1), {40000, 1000});
     igp.globalBlockIs(id(2), {52000, 1000});
     igp.neighbourIs(kByIgp, id(2));
-    fib.adjacencyIs({.fecId = {81}, .via = {{kByIgp.nextHop, kByIgp.intf}}, .ucmpEligible = true});
+    fib.adjacencyIs(Testbed::adjacencyOver({81}, {kByIgp}, /*ucmp=*/true));
     igp.prefixSegmentIs({kPrefix}, {.sid = {9}, .routerId = id(9)});
     igp.routeIs({kPrefix}, {81});
   }
@@ -61,17 +61,19 @@ TEST_P(FibSources, SegmentsAndLdpLeadIntoEachOther) {
 
   ldp.neighbourIs(kByFib.nextHop, ldp.peer(3));
   ldp.peerLabelIs(ldp.peer(3), kPrefix, 300);
-  fib.adjacencyIs({{82}, {{kByFib.nextHop, kByFib.intf}}});
+  fib.adjacencyIs({82}, {kByFib});
   fib.routeIs(kPrefix, {82});
   igp.routeDel({kPrefix});
   EXPECT_THAT(route(40009), HasSubstr("swap 300 to 10.0.2.2 on Ethernet2"));
   EXPECT_EQ(route(100), "no route");
 }
 
-TEST_P(FibSources, IsisAlsoServesIpv6AndFlexibleAlgorithms) {
-  if (!isis) return;
+using IsisFibSources = FibSources;
+INSTANTIATE_TEST_SUITE_P(OneTable, IsisFibSources, testing::Combine(testing::Values(Protocol::isis), testing::Bool()));
+
+TEST_P(IsisFibSources, AlsoServeIpv6AndFlexibleAlgorithms) {
   igp.neighbourIs(kByIgp6, id(2));
-  fib.adjacencyIs({fib.ipv6Id(81), {{kByIgp6.nextHop, kByIgp6.intf}}});
+  fib.adjacencyIs(fib.ipv6Id(81), {kByIgp6});
   igp.prefixSegmentIs({kPrefix6, 128}, {.sid = {6}, .routerId = id(9)});
   igp.routeIs({kPrefix6, 128}, fib.ipv6Id(81));
   EXPECT_THAT(route(40006), testing::HasSubstr("swap 52006 to fe80::2 on Ethernet1"));

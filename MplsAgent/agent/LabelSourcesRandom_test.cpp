@@ -79,7 +79,7 @@ struct World : Testbed::Router, Testbed::Dice {
     if (below(40) == 0) runFor(below(7));
     say();
     if (!config->mplsRouting()) reserved.clear();
-    for (uint32_t turns = below(8); turns; --turns) host.scheduler()->runNext();
+    for (uint32_t turns = below(8); turns; --turns) runNext();
   }
 
   void say() {
@@ -235,9 +235,8 @@ struct Expected {
     const std::string lookup = text(!reserved ? "" : ipv4 ? "IPv4 " : "IPv6 ", "lookup in VRF default");
     const std::string head = text(" label ", label, " (", source.source, ", ", fec, "): ");
     if (way.lookup) return (reserved ? "transit" : "decap") + head + lookup;
-    std::string list;
-    for (const std::string& via : vias) list += (list.empty() ? "" : "; ") + via;
-    return list.empty() ? "" : "transit" + head + list + (way.backupLookup ? "; backup " + lookup : "");
+    return vias.empty() ? ""
+                        : "transit" + head + Testbed::listed(vias) + (way.backupLookup ? "; backup " + lookup : "");
   }
 
   // Other agents hear of a next router's label whether the FEC is allowed or not.
@@ -327,7 +326,7 @@ TEST(LabelSourcesRandom, RoutesFollowFromWhatTheProtocolsSay) {
     }
     sources = world.sources();
   });
-  if (!Testbed::usualSeeds() || HasFailure()) return;
+  if (!Testbed::usualSeeds()) return;
   for (const LabelSource& source : sources) EXPECT_GT(seen[source.source], 0) << source.source;
 }
 

@@ -179,7 +179,7 @@ TEST_F(MountsTest, AnyRefusedMountLeavesTheRestOfTheAgentAtWork) {
     store->mount(path.path, "MplsAgent::Stranger", r);
     const auto works = [&] {
       EXPECT_THAT(errors.take(), ElementsAre(HasSubstr(" can't mount " + path.path + " as " + path.type + ": ")));
-      agent.host.scheduler()->runFor(60);
+      agent.runFor(60);
       EXPECT_EQ(agent.transit->lfibRouteHas({100}), !onTheRoad.contains(path.path));
       EXPECT_THAT(agent.host.driver()->takeCommands(),
                   ElementsAre(path.path == "routing/mpls/config" ? "mpls_enable 0" : "mpls_enable 1"));

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "platform/kiv/value/Text.h"
+#include "testbed/LfibProducer.h"
 #include "testbed/TestAgent.h"
 
 namespace MplsAgent {
@@ -82,9 +83,9 @@ TEST_F(RoadTest, ALabelGetsToTheHardwareAndGoesAgain) {
   const auto status = ldp.status->grStatus(defaultVrf);
   const auto neighbours = status->mappingTable();
   status->mappingTableIs(Lumo::make<Ldp::LdpIdIntfIpMappingTable>());
-  host.scheduler()->runFor(4.9);
+  runFor(4.9);
   expectRoute(*transit);
-  host.scheduler()->runFor(0.1);
+  runFor(0.1);
   expectEmpty(*transit);
   status->mappingTableIs(neighbours);
   idle();
@@ -104,62 +105,58 @@ TEST_F(RoadTest, TheHardwareForwardsWhileTheAgentIsAway) {
   resolverSays();
   start();
   idle();
-  host.stop("Mpls");
+  stop();
   expectRoute(*transit);
 
   start();
-  host.scheduler()->runFor(5);
+  runFor(5);
   const auto tunnel = tunnels->entry({0x300000000001});
-  host.crash("Mpls");
+  crash();
   expectRoute(*transit);
   EXPECT_EQ(tunnels->entry({0x300000000001}), tunnel);
   start();
-  host.scheduler()->runFor(4.9);
+  runFor(4.9);
   EXPECT_TRUE(transit->lfibRouteHas({100}));
   EXPECT_EQ(tunnels->entry({0x300000000001}), tunnel);
-  host.scheduler()->runFor(0.1);
+  runFor(0.1);
   expectRoute(*transit);
 
   host.switchover();
   for (int second = 0; second < 5; ++second) {
     EXPECT_TRUE(transit->viaSetHas(transit->lfibRoute({100}).viaSetKey));
     EXPECT_EQ(tunnels->entry({0x300000000001}), tunnel);
-    host.scheduler()->runFor(1);
+    runFor(1);
   }
   expectRoute(*transit);
 
-  host.crash("Mpls");
+  crash();
   ldp.bindings->peerLbtLabelDel(peerLabel);
   start();
-  host.scheduler()->runFor(4.9);
+  runFor(4.9);
   expectRoute(*transit);
-  host.scheduler()->runFor(0.1);
+  runFor(0.1);
   expectEmpty(*transit);
 }
 
 // Here it takes much longer than 5 s to merge the labels again.
 TEST_F(RoadTest, NothingLeavesTheHardwareUntilAllLabelsAreMergedAgain) {
-  const auto rsvp = shared<Mpls::LfibStatus>("mpls/protoLfibInputDir/rsvp");
-  const Mpls::LfibViaSetKey viaSet{.id = 1, .source = Source::rsvp};
-  const auto add = [&](uint32_t label) {
-    rsvp->lfibRouteIs({.routeKey = {label}, .viaSetKey = viaSet, .source = Source::rsvp});
-  };
-  rsvp->viaSetIs(Mpls::LfibViaSet(viaSet));
-  for (uint32_t label = 1; label <= 100; ++label) add(label);
+  const Testbed::LfibProducer rsvp(*this, "rsvp", Source::rsvp);
+  const auto viaSet = rsvp.viaSetIs(1, {});
+  for (uint32_t label = 1; label <= 100; ++label) rsvp.routeIs(label, viaSet);
   config->mplsRoutingIs(true);
   start();
   idle();
-  host.crash("Mpls");
-  rsvp->lfibRouteDelAll();
-  for (uint32_t label = 99; label > 0; --label) add(label);
+  crash();
+  rsvp.lfib->lfibRouteDelAll();
+  for (uint32_t label = 99; label > 0; --label) rsvp.routeIs(label, viaSet);
   host.scheduler()->sliceIs(1);
   start();
-  while (host.scheduler()->runNext()) {
+  while (runNext()) {
     ASSERT_GE(transit->lfibRoutes(), 99u);
-    host.scheduler()->currentTimeIs(host.scheduler()->currentTime() + 0.05);
+    host.scheduler()->currentTimeIs(now() + 0.05);
   }
-  EXPECT_GT(host.scheduler()->currentTime(), 15);
-  host.scheduler()->runFor(5);
+  EXPECT_GT(now(), 15);
+  runFor(5);
   EXPECT_EQ(transit->lfibRoutes(), 99u);
 }
 
@@ -172,9 +169,8 @@ TEST_F(RoadTest, TheLfibOfEachOtherAgentCountsAsItsSource) {
   central<SrTePolicy::Status>("te/segmentrouting/srtepolicy/status")->enabledIs(true);
   start();
   for (uint32_t label = 100; const auto& [agent, source] : inputs) {
-    const Mpls::LfibViaSetKey viaSet{.id = 1, .source = source};
-    lfibOf(agent)->viaSetIs(Mpls::LfibViaSet(viaSet));
-    lfibOf(agent)->lfibRouteIs({.routeKey = {++label}, .viaSetKey = viaSet, .source = source});
+    const Testbed::LfibProducer producer(*this, agent, source);
+    producer.routeIs(++label, producer.viaSetIs(1, {}));
     idle();
     EXPECT_EQ(transit->lfibRoute({label}).source, source) << agent;
   }
@@ -215,14 +211,14 @@ TEST_F(RoadTest, NothingIsLeftOfALabelWhenItsProtocolGoesAndAllIsThereWhenItIsBa
         restart();
         break;
       case 1:
-        host.crash("Mpls"), start();
+        crash(), start();
         break;
       case 2:
       case 3:
         change();
         break;
       case 4:
-        host.scheduler()->runNext();
+        runNext();
         break;
       default:
         idle();
@@ -232,7 +228,7 @@ TEST_F(RoadTest, NothingIsLeftOfALabelWhenItsProtocolGoesAndAllIsThereWhenItIsBa
     ASSERT_EQ(resolver.questions->vrfs(), on);
     ASSERT_TRUE(on || !tunnels->entrys());
     if (random() % 4) continue;
-    host.scheduler()->runFor(5);
+    runFor(5);
     ASSERT_EQ(tunnels->entrys(), on);
     ASSERT_EQ(mappings->dsMappingSources(), on);
     ASSERT_NO_FATAL_FAILURE(on ? expectRoute(*transit) : expectEmpty(*transit));

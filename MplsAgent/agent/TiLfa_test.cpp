@@ -168,9 +168,9 @@ TEST_F(TiLfaTest, AnIndexThatIsUsedAgainGivesNoRouteTheFormerPath) {
 
   host.scheduler()->sliceIs(1);
   ring.answerAllWith(11);
-  host.scheduler()->runNext();
+  runNext();
   ring.cspf.resultIs(ring.result(11, {5}));
-  while (host.scheduler()->runNext())
+  while (runNext())
     for (const auto& tunnel : backups->entry()) EXPECT_EQ(tunnel.backupVia.labelOperation.labelStack.size(), 2u);
   EXPECT_EQ(settledWay(kToR3), "pop, then 200033 on Ethernet1 or 400035/500033 on Ethernet4");
 }
@@ -185,7 +185,7 @@ TEST_F(TiLfaTest, AnotherRoutersGlobalAdjacencyIsRepairedTowardsItsOwner) {
   EXPECT_EQ(settledWay(100336), "swap 200336, then 3 on Ethernet1 or 400035/5056 on Ethernet4");
   EXPECT_EQ(entrance(100336).first, entrance(kToR3).first);
 
-  ring.adjacencyIs(ring.overR2, ring.toR4);
+  ring.fib.adjacencyIs(ring.overR2, {ring.toR4});
   EXPECT_EQ(settledWay(100336), "swap 400336 to 198.51.100.6 on Ethernet4");
   EXPECT_EQ(backups->entrys(), 0u);
 }
@@ -342,7 +342,7 @@ struct TiLfaEndsTest : TiLfaTest, testing::WithParamInterface<uint32_t> {
   // In slices, and after each: whichever tunnel a route leads into has the labels of that route's prefix.
   void runAndCheckTunnels() {
     host.scheduler()->sliceIs(1 + GetParam() / 2);
-    while (host.scheduler()->runNext())
+    while (runNext())
       for (uint32_t i = 0; i < GetParam(); i += 1 + GetParam() / 20)
         if (const auto tunnel = backups->entryFind(entrance(100000 + kFirstIndex + i).first)) {
           ASSERT_EQ(tunnel->via.labelOperation.labelStack.top(), 200000 + kFirstIndex + i);

@@ -63,10 +63,8 @@ Entries entriesOf(const LfibStatus& lfib) {
 }
 
 // The router and all around it.
-struct World : Testbed::Router {
-  explicit World(std::mt19937& numbers) : random(numbers) {}
-  uint32_t below(uint32_t end) { return static_cast<uint32_t>(random() % end); }
-  Kiv::Seconds now() const { return host.scheduler()->currentTime(); }
+struct World : Testbed::Router, Testbed::Dice {
+  explicit World(std::mt19937& numbers) : Dice{numbers} {}
 
   void changeLfib() {
     const Testbed::LfibProducer& producer = producers[below(4) == 0];
@@ -114,7 +112,7 @@ struct World : Testbed::Router {
                                                              {vlan, mpls},
                                                              {}};
     std::vector<LfibViaKey> vias;
-    for (const LfibViaType type : mixes[below(mixes.size())]) vias.push_back({source, type, 1 + below(kVias)});
+    for (const LfibViaType type : any(mixes)) vias.push_back({source, type, 1 + below(kVias)});
     return vias;
   }
   void viaIs(const Testbed::LfibProducer& producer, const LfibViaKey& key) {
@@ -129,7 +127,6 @@ struct World : Testbed::Router {
     });
   }
 
-  std::mt19937& random;
   const uint32_t viaSets = 1 + below(3);
   const bool hardwareReports = below(5);
   Testbed::RandomDecap others{*this, random};
@@ -443,7 +440,7 @@ void step(World& world, Judge& judge) {
       return judge.checkIdle();
     default:
       change(world);
-      for (uint32_t turns = world.below(6); turns; --turns) world.host.scheduler()->runNext();
+      for (uint32_t turns = world.below(6); turns; --turns) world.runNext();
       if (world.below(5)) return;
       world.runFor(0.5 * world.below(6));
       judge.checkIdle();
@@ -476,7 +473,7 @@ TEST(DecapRandomTest, OutputsStatusAndDriverKeepTheRules) {
     for (int i = 0; i < 400 && !testing::Test::HasFailure(); ++i) step(world, *judge);
     if (!testing::Test::HasFailure()) settle(world, *judge);
   });
-  if (!Testbed::usualSeeds() || testing::Test::HasFailure()) return;
+  if (!Testbed::usualSeeds()) return;
   EXPECT_THAT(
       (std::array{met.heldEntries, met.programmedInDecap, met.crowdedViaSets, met.mappings, met.tags, met.stale}),
       testing::Each(testing::Gt(20u)));

@@ -103,14 +103,14 @@ TEST_F(DecapTest, AChangeUnderManyLabelsReachesThemAllInSlices) {
 
   host.scheduler()->sliceIs(10);
   lookUpIn("blue");
-  while (!labelsIn(20) && host.scheduler()->runNext()) {
+  while (!labelsIn(20) && runNext()) {
   }
   EXPECT_LE(labelsIn(20), 10);
   idle();
   EXPECT_EQ(labelsIn(20), kLabels);
 
   vrfs.vlansAre("blue", 21, 0);
-  for (int turn = 0; turn < 3; ++turn) host.scheduler()->runNext();
+  for (int turn = 0; turn < 3; ++turn) runNext();
   EXPECT_LT(labelsIn(21), kLabels / 2);
   vrfs.vlansAre("blue", 22, 0);
   idle();

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <map>
-#include <random>
 #include <set>
 
 #include "MplsAgent/fec/DownstreamMappingAvailSm.h"
@@ -11,6 +10,9 @@
 #include "MplsAgent/fec/FecForwardingInfoSm.h"
 #include "MplsAgent/state/DedupTunnelTable.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/Seeds.h"
+#include "testbed/Text.h"
+#include "testbed/random/Dice.h"
 
 namespace {
 using namespace MplsAgent;
@@ -22,19 +24,13 @@ using Mpls::RouterId;
 using Mpls::LFib::Source;
 using Fec = Mpls::FwdEqvClass;
 using Stack = Mpls::MplsDynamicLabelStack;
+using Testbed::setOf;
 using Zonet::IntfId;
 using Zonet::IpGenAddr;
 
 const Fec kFec(Zonet::IpGenPrefix("10.0.0.1/32"));
 const RouterId kOne{.lblSpaceValue = 1}, kTwo{.lblSpaceValue = 2};
 const FibVia kVia{.nextHop = IpGenAddr("10.0.1.1"), .intf = IntfId("Ethernet1")};
-
-template <class T>
-std::set<T> setOf(const auto& values) {
-  std::set<T> result;
-  for (const T& value : values) result.insert(value);
-  return result;
-}
 
 std::set<RouterId> peersThatBind(const Fec& fec, const LfibGenConfig& config) {
   std::set<RouterId> result;
@@ -148,31 +144,30 @@ struct World {
 };
 
 // Changes anything that the machines read.
-class Changes {
+class Changes : public Testbed::Dice {
  public:
-  Changes(World& w, uint32_t seed) : world_(w), random_(seed) {}
-  uint32_t upTo(uint32_t n) { return random_() % n; }
+  Changes(World& w, std::mt19937& numbers) : Dice{numbers}, world_(w) {}
 
   void change() {
-    const Source source = upTo(3) ? Source::ldp : Source::bgpLuToLdp;
+    const Source source = below(3) ? Source::ldp : Source::bgpLuToLdp;
     const auto bundle = world_.sources->lfibGen(source);
     if (!bundle) return world_.switchOn(source);
     const auto config = bundle->lfibGenConfig();
     const auto local = config->localLabelBindingTable();
     const auto peers = config->peerLabelBindingTable();
     const auto routers = config->intfIpToId();
-    const Fec fec(Zonet::IpGenPrefix("10.0.0." + std::to_string(upTo(4)) + "/32"));
-    const FibVia via{.nextHop = IpGenAddr("10.0.1." + std::to_string(upTo(3))),
-                     .intf = IntfId(upTo(2) ? "Ethernet1" : "Ethernet2")};
-    const RouterId router{.lblSpaceValue = uint16_t(1 + upTo(3))};
-    const Stack stack{100 + upTo(2)};
+    const Fec fec(Zonet::IpGenPrefix("10.0.0." + std::to_string(below(4)) + "/32"));
+    const FibVia via{.nextHop = IpGenAddr("10.0.1." + std::to_string(below(3))),
+                     .intf = IntfId(below(2) ? "Ethernet1" : "Ethernet2")};
+    const RouterId router{.lblSpaceValue = uint16_t(1 + below(3))};
+    const Stack stack{100 + below(2)};
     const auto fecConfig = bundle->fecConfigMap()->fecConfig(fec);
     const auto peer = peers->bindingTable(router);
     const auto binding = peer ? peer->binding(fec) : nullptr;
 
-    if (!routers) return upTo(9) ? local->bindingIs(fec)->mplsLsIs(stack) : config->intfIpToIdIs(world_.routers);
-    const uint32_t what = upTo(196);
-    if (what < 8) return local->bindingIs(fec)->fecLabelSetFlagsIs({.fecSrcProtoLdp = upTo(2) == 0});
+    if (!routers) return below(9) ? local->bindingIs(fec)->mplsLsIs(stack) : config->intfIpToIdIs(world_.routers);
+    const uint32_t what = below(196);
+    if (what < 8) return local->bindingIs(fec)->fecLabelSetFlagsIs({.fecSrcProtoLdp = below(2) == 0});
     if (what < 30) return local->bindingIs(fec)->mplsLsIs(stack);
     if (what < 40) return void(local->bindingHas(fec) && local->binding(fec)->mplsLsDel(stack));
     if (what < 50) return void(local->bindingDel(fec));
@@ -180,7 +175,7 @@ class Changes {
     if (what < 87) return void(binding && binding->mplsLsDel(stack));
     if (what < 94) return void(binding && peer->bindingDel(fec));
     if (what < 96) return void(peers->bindingTableDel(router));
-    if (what < 106) return binding ? binding->useEntropyLabelIs(upTo(2)) : void();
+    if (what < 106) return binding ? binding->useEntropyLabelIs(below(2)) : void();
     if (what < 120) return routers->intfIpToIdIs(via.nextHop, router);
     if (what < 125) return void(routers->intfIpToIdDel(via.nextHop));
     if (what < 128) return routers->fibViaToIdIs(via, router);
@@ -189,7 +184,7 @@ class Changes {
     if (what < 140) return void(world_.routingInfo->mplsRoutingDisabledIntfDel(via.intf));
     if (what < 170) return fecConfig ? fecConfig->viaAllIntfIs(via) : void();
     if (what < 180) return void(fecConfig && fecConfig->viaAllIntfDel(via));
-    if (what < 190) return fecConfig ? fecConfig->metricPrefIs({.metric = upTo(3)}) : void();
+    if (what < 190) return fecConfig ? fecConfig->metricPrefIs({.metric = below(3)}) : void();
     if (what < 192) return config->localLabelBindingTableIs(Lumo::make<LabelBindingTable>());
     if (what < 194)
       return config->intfIpToIdIs(routers == world_.routers ? Lumo::make<IntfIpToRouterIdMappingTable>()
@@ -199,7 +194,7 @@ class Changes {
   }
 
   void changeInNotice() {
-    if (depth_ == 3 || upTo(4)) return;
+    if (depth_ == 3 || below(4)) return;
     ++depth_;
     change();
     --depth_;
@@ -207,7 +202,6 @@ class Changes {
 
  private:
   World& world_;
-  std::mt19937 random_;
   int depth_ = 0;
 };
 
@@ -330,35 +324,34 @@ TEST_F(FecConfigSmTurns, AProtectedFecKeepsARouterThatIsNoLongerKnown) {
 }
 
 TEST(FecConfigSm, EveryRecordFollowsFromTheInputsAfterAnyChanges) {
-  const char* given = std::getenv("SEED");
-  const uint32_t seed = given ? std::stoul(given) : std::random_device()();
-  SCOPED_TRACE(seed);
-  World world;
-  world.scheduler->sliceIs(1);
-  Changes changes(world, seed);
-  Ptr<Agitator> agitators[2];
-  for (int round = 0; round < 10'000; ++round) {
-    SCOPED_TRACE(round);
-    const Source source = changes.upTo(2) ? Source::ldp : Source::bgpLuToLdp;
-    switch (changes.upTo(100)) {
-      case 0:  // its turn is now the last
-        agitators[changes.upTo(2)] = Kiv::machine<Agitator>(world, changes);
-        break;
-      case 1:
-        world.startMachines(source);
-        break;
-      case 2:
-        world.switchOff(source);
-        break;
-      default:
-        changes.change();
+  Testbed::forEachSeed(4, [](std::mt19937& random) {
+    World world;
+    world.scheduler->sliceIs(1);
+    Changes changes(world, random);
+    Ptr<Agitator> agitators[2];
+    for (int round = 0; round < 2'500; ++round) {
+      SCOPED_TRACE(round);
+      const Source source = changes.below(2) ? Source::ldp : Source::bgpLuToLdp;
+      switch (changes.below(100)) {
+        case 0:  // its turn is now the last
+          agitators[changes.below(2)] = Kiv::machine<Agitator>(world, changes);
+          break;
+        case 1:
+          world.startMachines(source);
+          break;
+        case 2:
+          world.switchOff(source);
+          break;
+        default:
+          changes.change();
+      }
+      world.scheduler->runNext();
+      if (changes.below(4)) continue;
+      world.scheduler->runUntilIdle();
+      expectRight(world);
+      if (HasFailure()) return;
     }
-    world.scheduler->runNext();
-    if (changes.upTo(4)) continue;
-    world.scheduler->runUntilIdle();
-    expectRight(world);
-    if (HasFailure()) return;
-  }
+  });
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "MplsAgent/fec/FibFecIdInfoSm.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/zok/Backlog.h"
+#include "testbed/Vias.h"
 
 namespace MplsAgent {
 namespace {
@@ -14,9 +15,7 @@ using testing::ElementsAre, testing::IsEmpty;
 const FwdEqvClass kFec("10.0.0.1/32"), kFec6("2001:db8::1/128"), kFlex("10.0.0.1/32 algorithm 128");
 constexpr FecId kA{7}, kB{8}, kOfIpv6{uint64_t{1} << 56 | 7};
 
-Via via(int n) {
-  return {Zonet::IpGenAddr("10.0.1." + std::to_string(n)), Zonet::IntfId("Ethernet" + std::to_string(n))};
-}
+Via via(int n) { return {Testbed::nextHop(n).nextHop, Testbed::nextHop(n).intf}; }
 
 // Both machines side by side, each with its own records, on a FIB with one table of adjacencies or with two.
 class FibSmTest : public testing::TestWithParam<bool> {

@@ -7,19 +7,22 @@
 #include "testbed/Fib.h"
 #include "testbed/Hardware.h"
 #include "testbed/Igp.h"
+#include "testbed/Observer.h"
 #include "testbed/Published.h"
 #include "testbed/Refill.h"
 #include "testbed/RepairRing.h"
 #include "testbed/Seeds.h"
 #include "testbed/TestAgent.h"
 #include "testbed/Vrfs.h"
+#include "testbed/random/Dice.h"
 
 // Switchovers of the running agent. What it must have published when is judged by an agent that has started on the
 // final inputs, and by what the writers have said so far.
 namespace MplsAgent {
 namespace {
 
-using Kiv::Ptr, Mpls::LFib::Source, Testbed::Igp, Testbed::Lines, Testbed::Refill, Testbed::text;
+using Kiv::Ptr, Mpls::LFib::Source, Testbed::Igp, Testbed::Lines, Testbed::nextHop, Testbed::Observer, Testbed::Refill,
+    Testbed::text;
 using testing::IsSupersetOf;
 
 enum Writer { kLdp, kIgp, kAdjacencies, kFibRoutes, kVpn, kResolver, kWriters };
@@ -33,11 +36,10 @@ struct Switches {
 struct Others {
   explicit Others(Testbed::Router& itsRouter) : router(itsRouter) {
     router.config->mplsRoutingIs(true);
-    ldp.neighbourIs(via(3).nextHop, ldp.peer(3));
-    igp.neighbourIs(via(2), Igp::isis(2));
-    igp.neighbourIs(via(4), Igp::isis(4));  // which has no SRGB
+    ldp.neighbourIs(nextHop(3).nextHop, ldp.peer(3));
+    igp.neighbourIs(nextHop(2), Igp::isis(2));
+    igp.neighbourIs(nextHop(4), Igp::isis(4));  // which has no SRGB
   }
-  static Mpls::FibVia via(int n) { return {Zonet::IpGenAddr(text("10.0.1.", n)), Zonet::IntfId(text("Ethernet", n))}; }
 
   void switchesIs(const Switches& on) const {
     ldp.runningIs(on.ldp);
@@ -113,37 +115,28 @@ World randomWorld(std::mt19937& random) {
        [](const Others& o) {
          o.igp.globalBlockIs(Igp::isis(2), {52000, 1000});
        }},
-      {kResolver, [](const Others& o) { o.resolver.wayIs(7, o.via(3).nextHop, o.via(3).intf); }},
+      {kResolver, [](const Others& o) { o.resolver.wayIs(7, nextHop(3).nextHop, nextHop(3).intf); }},
       {kResolver, [](const Others& o) { o.resolver.answers->vrfIs(L3::DEFAULT_NS); }},
   };
-  for (uint64_t n : {2, 3, 4})
-    world.push_back({kAdjacencies, [=](const Others& o) {
-                       const Mpls::FibVia via = o.via(static_cast<int>(n));
-                       o.fib.adjacencyIs({{n}, {{via.nextHop, via.intf}}});
-                     }});
+  for (uint8_t n : {2, 3, 4})
+    world.push_back({kAdjacencies, [=](const Others& o) { o.fib.adjacencyIs({n}, {nextHop(n)}); }});
   for (uint32_t n = 1; n <= 24; ++n) (n <= 18 ? addPrefix : addVpnLabel)(world, n, random() % 5, random() % 5);
   std::ranges::shuffle(world, random);
   return world;
 }
 
-// Which id a tunnel has depends on history.
-Lines tunnelsWithoutIds(const Testbed::Router& router) {
-  Lines lines;
-  for (std::string line : Testbed::tunnels(router)) {
-    const size_t id = line.find("0x");
-    lines.insert(line.erase(id, line.find(' ', id) - id));
-  }
-  return lines;
-}
-
 struct Published {
   explicit Published(const Testbed::Router& router)
-      : routes(Testbed::labelRoutes(router)), tunnels(tunnelsWithoutIds(router)), rest(Testbed::requests(router)) {
+      : routes(Testbed::labelRoutes(router)),
+        tunnels(Testbed::tunnelsWithoutIds(router)),
+        rest(Testbed::requests(router)) {
     rest.merge(Testbed::srBindings(router));
     for (const auto& lfib : {router.decap, router.transit})
       rest.insert(text(lfib->name(), lfib->viaSets(), " via sets, ", lfib->mplsVias() + lfib->ipLookupVias(), " vias"));
   }
-  Lines routes, tunnels, rest;
+  Lines routes;
+  std::multiset<std::string> tunnels;
+  Lines rest;
 };
 
 Published freshAgent(const World& world, const Switches& on) {
@@ -157,22 +150,17 @@ Published freshAgent(const World& world, const Switches& on) {
   return Published(router);
 }
 
-struct Observer final : Kiv::StateMachine {
-  using StateMachine::watch;
-  void handleInitialized() override {}
-};
-
-class Switchover : AgentHost {
+class Switchover : AgentHost, Testbed::Dice {
  public:
-  explicit Switchover(std::mt19937& random) : random_(random), world_(randomWorld(random)) {}
+  explicit Switchover(std::mt19937& numbers) : Dice{numbers}, world_(randomWorld(numbers)) {}
 
   void run() {
     runBefore();
     switchover();
     refill();
     if (!neverCompletes_) expectDoneWithin10s();
-    if (chance(3)) crashAndStart();
-    runFor(lastStart_ + 400 - host.scheduler()->currentTime());
+    if (oneIn(3)) crashAndStart();
+    runFor(lastStart_ + 400 - now());
     judge();
   }
   // Of the routes at the end.
@@ -190,23 +178,22 @@ class Switchover : AgentHost {
     Published published;
   };
 
-  bool chance(uint32_t oneIn) { return random_() % oneIn == 0; }
   bool done(Writer writer) const { return steps_[writer].empty() && neverCompletes_ != writer; }
 
   void runBefore() {
-    if (switching_) on_ = {!chance(3), !chance(3), !chance(3)};
+    if (switching_) on_ = {!oneIn(3), !oneIn(3), !oneIn(3)};
     others_.switchesIs(on_);
     for (const Entry& entry : world_)
       if (entry.before) entry.write(others_);
     start();
     runFor(70);
-    host.scheduler()->sliceIs(1 + random_() % 5);
+    host.scheduler()->sliceIs(1 + below(5));
   }
 
   // What the earlier run has left would hide a stage that completes early, so half the runs begin without it.
   void switchover() {
     host.switchover();
-    if (chance(2)) {
+    if (oneIn(2)) {
       Others::empty(*decap), Others::empty(*transit);
       tunnels->entryDelAll();
       shared<Tunnel::TunnelTable::SrTunnelTableBase>("tunnel/tunnelTable/isisSr")->entryDelAll();
@@ -223,17 +210,17 @@ class Switchover : AgentHost {
     std::deque<std::function<void()>> writes, words;
     for (const Entry& entry : world_)
       if (entry.writer == writer && entry.after) writes.push_back([this, &entry] { entry.write(others_); });
-    const bool late = !chance(3);
+    const bool late = !oneIn(3);
     if (writer == kResolver) {  // whose VRF comes with all its answers
       writes = {[all = writes] { std::ranges::for_each(all, [](auto& write) { write(); }); }};
-    } else if (late || chance(2)) {
+    } else if (late || oneIn(2)) {
       others_.refill(writer).begin();
       for (Refill::Control* control : others_.refill(writer).controls) {
         words.push_back([control] { control->controlReadyIs(true); });
         words.push_back([control] { control->quiescedIs(true); });
       }
-      std::ranges::shuffle(words, random_);
-      if (!neverCompletes_ && chance(25)) neverCompletes_ = writer, words.pop_back();
+      std::ranges::shuffle(words, random);
+      if (!neverCompletes_ && oneIn(25)) neverCompletes_ = writer, words.pop_back();
     }
     writes.insert(writes.end(), words.begin(), words.end());
     for (const auto& step : writes) late ? steps_[writer].push_back(step) : step();
@@ -242,18 +229,18 @@ class Switchover : AgentHost {
   // In bursts, so that the agent has work left when a writer completes; and within 250 s.
   void refill() {
     for (uint32_t pauses = 5; !std::ranges::all_of(steps_, &std::deque<std::function<void()>>::empty);) {
-      auto& steps = steps_[random_() % kWriters];
-      for (uint32_t n = chance(3) ? 100 : random_() % 8; n && !steps.empty(); --n) {
+      auto& steps = steps_[below(kWriters)];
+      for (uint32_t n = oneIn(3) ? 100 : below(8); n && !steps.empty(); --n) {
         const auto step = std::move(steps.front());
         steps.pop_front();
         step();
       }
-      for (uint32_t turns = random_() % 30; turns--;) host.scheduler()->runNext();
-      if (pauses && chance(6)) --pauses, runFor(random_() % 50);
-      if (chance(20)) crashAndStart();
-      if (switching_ && chance(4)) {
+      for (uint32_t turns = below(30); turns--;) runNext();
+      if (pauses && oneIn(6)) --pauses, runFor(below(50));
+      if (oneIn(20)) crashAndStart();
+      if (switching_ && oneIn(4)) {
         bool* const which[] = {&on_.ldp, &on_.igp, &on_.proxy};
-        *which[random_() % 3] = !chance(3);
+        *which[below(3)] = !oneIn(3);
         others_.switchesIs(on_);
       }
     }
@@ -265,8 +252,8 @@ class Switchover : AgentHost {
     afterStart();
   }
   void afterStart() {
-    lastStart_ = host.scheduler()->currentTime();
-    while (!TestAgent::running->mplsAgentRoot()) host.scheduler()->runNext();
+    lastStart_ = now();
+    while (!TestAgent::running->mplsAgentRoot()) runNext();
     const auto& state = root().grState();
     const auto neverBack = [&]<class Flag>(Flag) {
       observer_->watch<MplsGrState::libProducerGrCollAttr, Flag>(
@@ -379,10 +366,9 @@ class Switchover : AgentHost {
     EXPECT_EQ(now.rest, atRest(on_).rest);
   }
 
-  std::mt19937& random_;
   const World world_;
   const Others others_{*this};
-  const bool switching_ = chance(3);  // sources come and go
+  const bool switching_ = oneIn(3);  // sources come and go
   Switches on_;
   std::array<std::deque<std::function<void()>>, kWriters> steps_;  // that each writer has yet to take
   std::optional<Writer> neverCompletes_;
@@ -399,7 +385,7 @@ TEST(GracefulRestart, StagesCompleteWhenAllIsBackAndNothingLiveIsLost) {
     switchover.run();
     sources.merge(switchover.sources());
   });
-  if (!Testbed::usualSeeds() || HasFailure()) return;
+  if (!Testbed::usualSeeds()) return;
   EXPECT_THAT(sources, IsSupersetOf({Source::bgpL3Vpn, Source::ldp, Source::isisSrV4Prefix, Source::isisSrV6Prefix,
                                      Source::isisSrToLdp, Source::isisProxySegment, Source::ldpToIsisSr}));
 }
@@ -444,7 +430,7 @@ TEST_F(GracefulRestartOfLdp, ATableThatIsCompleteFromTheStartHasYetToBeImported)
       ldp.runningIs(true);
       vpn.complete();
     }
-    while (Testbed::stages(*this).size() < 3) ASSERT_TRUE(host.scheduler()->runNext());
+    while (Testbed::stages(*this).size() < 3) ASSERT_TRUE(runNext());
     EXPECT_EQ(tunnels->entrys(), 200u);
     EXPECT_EQ(transit->lfibRoutes(), 200u);
   }
@@ -578,7 +564,7 @@ TEST(GracefulRestart, AFloodOfSegmentsIsBoundForEveryPeerBeforeTheInputIsReady) 
   const Others others(router);
   others.switchesIs({.ldp = false, .proxy = false});
   for (uint8_t n = 2; n < 2 + kPeers; ++n) {
-    others.igp.neighbourIs(Others::via(n), Igp::isis(n));
+    others.igp.neighbourIs(nextHop(n), Igp::isis(n));
     others.igp.globalBlockIs(Igp::isis(n), {52000, 1000});
   }
   router.start();
@@ -591,7 +577,7 @@ TEST(GracefulRestart, AFloodOfSegmentsIsBoundForEveryPeerBeforeTheInputIsReady) 
     others.igp.prefixSegmentIs({Zonet::IpGenPrefix(text("10.9.0.", n, "/32"))}, {{n}, 0, Igp::isis(99)});
   others.refill(kIgp).complete();
   const auto producer = router.root().grState()->libProducerGrColl(Source::isisSrV4Prefix);
-  while (!producer->inputReady()) ASSERT_TRUE(router.host.scheduler()->runNext());
+  while (!producer->inputReady()) ASSERT_TRUE(router.runNext());
   uint32_t bindings = 0;
   for (const auto& table :
        router.root().srContext()->srIgpCtx("isis")->plbt(Zonet::AddressFamily::ipv4)->bindingTable())

@@ -117,11 +117,8 @@ struct IsisTunnels : TestLfibGen {
     std::vector<std::string> result;
     const auto add = [&](const IgpTunnelTable& table) {
       const size_t from = result.size();
-      for (const SrTunnelTableEntry& entry : table.entry()) {
-        std::ostringstream text;
-        text << entry.tunnelId << " " << entry.tep;
-        result.push_back(text.str());
-      }
+      for (const SrTunnelTableEntry& entry : table.entry())
+        result.push_back(Testbed::text(entry.tunnelId, ' ', entry.tep));
       std::sort(result.begin() + static_cast<ptrdiff_t>(from), result.end());
     };
     add(*config->srTunnelTable());

@@ -1,11 +1,12 @@
 #include <gmock/gmock.h>
 
-#include <random>
-
 #include "MplsAgent/fec/FecConfigSm.h"
 #include "platform/kiv/system/Log.h"
 #include "platform/lumo/Report.h"
+#include "testbed/Observer.h"
+#include "testbed/Seeds.h"
 #include "testbed/TestLfibGen.h"
+#include "testbed/random/Dice.h"
 
 namespace MplsAgent {
 namespace {
@@ -13,25 +14,18 @@ namespace {
 constexpr int kFecs = 6, kVias = 3, kRouters = 3;
 
 // Changes all that label routes are made from, at random, and knows what they must be in the end.
-struct RandomInputs : TestLfibGen {
-  explicit RandomInputs(uint32_t seed) : random(seed) {
-    struct Meddler final : Kiv::StateMachine {
-      explicit Meddler(RandomInputs* inputs) {
-        const auto meddle = [inputs] {
-          if (inputs->below(8) == 0) inputs->change();
-        };
-        watch<Mpls::LfibStatus::lfibRouteAttr>(inputs->lfib, [=](const Mpls::RouteKey&) { meddle(); });
-        watch<Tunnel::TunnelTable::LdpTunnelTable::entryAttr>(inputs->tunnelTable, [=](auto&) { meddle(); });
-      }
-      void handleInitialized() override {}
-    };
+struct RandomInputs : TestLfibGen, Testbed::Dice {
+  explicit RandomInputs(std::mt19937& numbers) : Dice{numbers} {
     scheduler->sliceIs(1 + below(5));
     config->intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
     fecConfigSm = Kiv::machine<FecConfigSm>(config, fecConfigMap, routingInfo, scheduler);
-    meddler = Kiv::machine<Meddler>(this);
+    const auto meddle = [this](auto&) {
+      if (oneIn(8)) change();
+    };
+    meddler->watch<Mpls::LfibStatus::lfibRouteAttr>(lfib, meddle);
+    meddler->watch<Tunnel::TunnelTable::LdpTunnelTable::entryAttr>(tunnelTable, meddle);
   }
 
-  uint32_t below(uint32_t end) { return static_cast<uint32_t>(random() % end); }
   static Fec fec(int number) { return Fec("10.0.0." + std::to_string(number) + "/32"); }
 
   struct FecInput {
@@ -123,9 +117,7 @@ struct RandomInputs : TestLfibGen {
     for (int v : fecs[f].vias) {
       const PeerInput& peer = peers[routerBehind[v]][f];
       if (disabled[v] || !routerBehind[v] || !peer.label || peer.filtered) continue;
-      std::ostringstream out;
-      out << " " << via(v).nextHop << " " << via(v).intf << (peer.label == 3 ? " pop " : " swap ") << peer.label;
-      text += out.str();
+      text += Testbed::text(' ', via(v).nextHop, ' ', via(v).intf, peer.label == 3 ? " pop " : " swap ", peer.label);
     }
     return text.empty() ? "" : fec(f).stringValue() + ":" + text;
   }
@@ -154,17 +146,16 @@ struct RandomInputs : TestLfibGen {
     EXPECT_EQ(log.take().size() % 2 == 1, contested);
   }
 
-  std::mt19937 random;
   Lumo::ReportedLines log;
   const Ptr<Mpls::RoutingInfo> routingInfo = Lumo::make<Mpls::RoutingInfo>();
-  Ptr<Kiv::StateMachine> fecConfigSm, meddler;
+  Ptr<Kiv::StateMachine> fecConfigSm;
+  Ptr<Testbed::Observer> meddler = Kiv::machine<Testbed::Observer>();
 };
 
 // Whatever happened before, the routes and tunnels are those that the last inputs give.
 TEST(LfibGenRandom, HistoryLeavesNoTrace) {
-  for (uint32_t seed = 0; seed < 300 && !testing::Test::HasFailure(); ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    RandomInputs inputs(seed);
+  Testbed::forEachSeed(300, [](std::mt19937& random) {
+    RandomInputs inputs(random);
     inputs.start();
     for (int step = 0; step < 200; ++step) {
       Kiv::logPauses();
@@ -190,7 +181,7 @@ TEST(LfibGenRandom, HistoryLeavesNoTrace) {
     inputs.meddler = nullptr;
     inputs.scheduler->runFor(70);
     inputs.check();
-  }
+  });
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "platform/kiv/Machines.h"
 #include "testbed/Seeds.h"
 #include "testbed/TestLfibGen.h"
+#include "testbed/random/Dice.h"
 
 // From an IGP's routes and bindings to the LFIB and the tunnels, with the vias kept for each FEC or for each adjacency.
 namespace MplsAgent {
@@ -107,8 +108,10 @@ TEST_P(SrRoutes, WaitForALabelThatHasGoneOnlyWhereViasAreShared) {
   EXPECT_EQ(route(), "");
 }
 
-TEST_P(SrRoutes, ThoseOfOneAdjacencyShareAViaSetThatNeverChangesItsMeaning) {
-  if (!byAdjacency) return;
+using SharedVias = SrRoutes;
+INSTANTIATE_TEST_SUITE_P(OneTable, SharedVias, testing::Combine(testing::Values(true), testing::Bool()));
+
+TEST_P(SharedVias, RoutesOfOneAdjacencyShareAViaSetThatNeverChangesItsMeaning) {
   const Fec other("10.0.0.2/32");
   const auto viaSet = [&](uint32_t label) {
     scheduler->runFor(0.2);
@@ -183,12 +186,12 @@ class ProtectedRoutes : public SrRoutes {
     std::string text = route(after);
     EXPECT_LE(tiLfaTunnels->entrys(), 1u);
     for (const auto& entry : tiLfaTunnels->entry()) {
-      std::ostringstream ways;
-      ways << '(' << entry.via.labelOperation.labelStack << " or " << entry.backupVia.labelOperation.labelStack << ')';
+      const std::string ways = Testbed::text('(', entry.via.labelOperation.labelStack, " or ",
+                                             entry.backupVia.labelOperation.labelStack, ')');
       const auto id = entry.tunnelId.value;
       const auto intf = Zonet::DynamicTunnelIntfId::tunnelIdToIntfId(id);
       for (const auto& name : {intf.stringValue(), std::to_string(FecId::tunnelIdToFecId(id).value)})
-        if (text.find(name) != text.npos) text.replace(text.find(name), name.size(), ways.str());
+        if (text.find(name) != text.npos) text.replace(text.find(name), name.size(), ways);
       const auto tunnel = *config->srTunnelTable()->entry().begin();
       EXPECT_EQ(tunnel.via[0].intf, intf);
       EXPECT_FALSE(tunnel.ucmp || lfib->lfibRoute({100}).ucmp);
@@ -245,8 +248,10 @@ TEST_P(ProtectedRoutes, StandFromTheChangeOfTheirRouteUntilItsReview) {
   EXPECT_EQ(tiLfaTunnels->entrys(), 0u);
 }
 
-TEST_P(ProtectedRoutes, WithViasOfTheirOwnOutlastTheirNeighbourUntilTheFibChanges) {
-  if (byAdjacency) return;
+using ProtectedRoutesWithOwnVias = ProtectedRoutes;
+INSTANTIATE_TEST_SUITE_P(OneTable, ProtectedRoutesWithOwnVias, testing::Values(std::tuple(false, true)));
+
+TEST_P(ProtectedRoutesWithOwnVias, OutlastTheirNeighbourUntilTheFibChanges) {
   const std::string before = protectedRoute();
   config->intfIpToId()->fibViaToIdDel(via(1));
   EXPECT_EQ(protectedRoute(10), before);
@@ -275,15 +280,14 @@ TEST_P(ProtectedRoutes, LetGoOfTheirTunnelWhenThePathEndsHereOrTheGeneratorEnds)
 
 // Five FECs with the labels 100 to 104 or 110 to 114, three adjacencies and four neighbours, changed at random and
 // judged from the inputs alone.
-struct RandomSource : SrSource {
-  RandomSource(std::mt19937& generated, uint32_t kind) : SrSource(kind & 1, kind & 2), random(generated) {}
+struct RandomSource : SrSource, Testbed::Dice {
+  RandomSource(std::mt19937& numbers, uint32_t kind) : SrSource(kind & 1, kind & 2), Dice{numbers} {}
 
   static constexpr int kFecs = 5, kAdjacencies = 3, kHops = 4;
   static Fec fecOf(int n) { return Fec("10.0.0." + std::to_string(n) + "/32"); }
-  int below(int end) { return static_cast<int>(random() % end); }
 
   void changeAdjacency(int n) {
-    std::vector<int> hops{1 + below(kHops)};
+    std::vector<int> hops(1, 1 + below(kHops));
     if (below(2)) hops.push_back(1 + below(kHops));
     adjacencyIs({1u + n}, hops, below(2));
   }
@@ -397,7 +401,6 @@ struct RandomSource : SrSource {
     EXPECT_EQ(filed, records->fecIds());
   }
 
-  std::mt19937& random;
   size_t routesSeen = 0;
 };
 

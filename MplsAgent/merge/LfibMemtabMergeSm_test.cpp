@@ -2,12 +2,13 @@
 
 #include <gmock/gmock.h>
 
-#include <random>
 #include <set>
-#include <sstream>
 
 #include "platform/kiv/value/Text.h"
 #include "platform/trace/TextCapture.h"
+#include "testbed/LfibEntries.h"
+#include "testbed/Seeds.h"
+#include "testbed/random/Dice.h"
 
 namespace MplsAgent {
 namespace {
@@ -19,6 +20,8 @@ using Mpls::LfibViaType;
 using Mpls::RouteKey;
 using Mpls::TtlMode;
 using Mpls::LFib::Source;
+using Testbed::entriesOf;
+using Testbed::entryOf;
 using Zonet::MplsLabelAction;
 
 constexpr Source kSources[] = {Source::staticMpls, Source::rsvp, Source::ldp, Source::debug};
@@ -139,48 +142,27 @@ TEST_F(LfibMergeTest, ViasThatTakeTheLabelOffFollowTheConfiguredModes) {
     }
 }
 
-std::string textOf(const auto& value) {
-  std::ostringstream text;
-  text << value;
-  return text.str();
-}
-std::string textOf(const Mpls::LfibViaSet& viaSet) {
-  std::string text = textOf(viaSet.key()) + ":";
-  for (const LfibViaKey& via : viaSet.viaKey()) text += " " + textOf(via);
-  return text;
-}
-
 // What the merged LFIB must hold, written down from the sources' LFIBs as they stand.
-std::set<std::string> expected(const LfibMemtabInput& input) {
-  std::set<std::string> result;
+Testbed::Lines expected(const LfibMemtabInput& input) {
+  Testbed::Lines result;
   std::set<RouteKey> labels;
   for (unsigned number = 1; number <= 34; ++number) {
     const Source source = Mpls::LFib::SourceInstance(number);
     const auto lfib = input.lfib(source);
     if (!lfib) continue;
     for (const Mpls::LfibRoute& r : lfib->lfibRoute())
-      if (labels.insert(r.key()).second && r.source == source) result.insert(textOf(r));
+      if (labels.insert(r.key()).second && r.source == source) result.insert(entryOf(r));
     for (const Mpls::LfibViaSet& viaSet : lfib->viaSet())
-      if (viaSet.key().source == source) result.insert(textOf(viaSet));
+      if (viaSet.key().source == source) result.insert(entryOf(viaSet));
     LfibStatus::viaTables([&]<class Table>() {
       for (const auto& via : Table::of(*lfib))
         LfibStatus::viaTable(via.key().viaType, [&]<class Right>() {
-          if (std::is_same_v<Table, Right> && via.key().source == source) result.insert(textOf(via));
+          if (std::is_same_v<Table, Right> && via.key().source == source) result.insert(entryOf(via));
         });
     });
   }
   return result;
 }
-std::set<std::string> contentOf(const LfibStatus& merged) {
-  std::set<std::string> result;
-  for (const auto& r : merged.lfibRoute()) result.insert(textOf(r));
-  for (const auto& viaSet : merged.viaSet()) result.insert(textOf(viaSet));
-  LfibStatus::viaTables([&]<class Table>() {
-    for (const auto& via : Table::of(merged)) result.insert(textOf(via));
-  });
-  return result;
-}
-
 // Copies labels from one source to another as they come and go, from inside the notices.
 struct Stitch final : Kiv::StateMachine {
   Stitch(const Ptr<const LfibStatus>& from, const Ptr<LfibStatus>& to) {
@@ -195,26 +177,23 @@ struct Stitch final : Kiv::StateMachine {
 };
 
 TEST_F(LfibMergeTest, HoldsWhatTheSourcesHoldWhateverHappened) {
-  for (uint32_t seed = 0; seed < 200; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    std::mt19937 random(seed);
-    auto below = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
-    auto anySource = [&] { return kSources[below(std::size(kSources))]; };
+  Testbed::forEachSeed(200, [&](std::mt19937& random) {
+    const Testbed::Dice dice{random};
     std::map<Source, Ptr<LfibStatus>> lfibs;
     for (Source s : kSources) lfibs[s] = source(s);
     Ptr<Stitch> stitch = Kiv::machine<Stitch>(lfibs[Source::rsvp], lfibs[Source::debug]);
-    scheduler->sliceIs(1 + below(5));
+    scheduler->sliceIs(1 + dice.below(5));
     start();
     for (int step = 0; step < 200; ++step) {
-      const Source s = anySource();
+      const Source s = dice.any(kSources);
       LfibStatus& lfib = *lfibs[s];
-      const Source named = below(8) ? s : anySource();
-      switch (below(10)) {
+      const Source named = dice.below(8) ? s : dice.any(kSources);
+      switch (dice.below(10)) {
         case 0:
-          if (below(4) == 0) lfibs[s] = source(s);
+          if (dice.below(4) == 0) lfibs[s] = source(s);
           break;
         case 1:
-          if (below(4) == 0) input->lfibDel(s);
+          if (dice.below(4) == 0) input->lfibDel(s);
           break;
         case 2:
           input->lfibIs(s, lfibs[s]);
@@ -223,26 +202,26 @@ TEST_F(LfibMergeTest, HoldsWhatTheSourcesHoldWhateverHappened) {
           scheduler->runNext();
           break;
         case 4:
-          lfib.lfibRouteDel(RouteKey::fromLabel(below(8)));
+          lfib.lfibRouteDel(RouteKey::fromLabel(dice.below(8)));
           break;
         case 5:
         case 6:
-          lfib.lfibRouteIs(route(below(8), named, static_cast<Mpls::RouteMetric>(below(3))));
+          lfib.lfibRouteIs(route(dice.below(8), named, static_cast<Mpls::RouteMetric>(dice.below(3))));
           break;
         case 7: {
-          Mpls::LfibViaSet viaSet(Mpls::LfibViaSetKey{.id = 1 + below(4), .source = named});
-          for (uint32_t i = below(4); i > 0; --i) viaSet.viaKeyIs(viaSet.viaKeys(), {s, LfibViaType::mpls, i});
-          if (below(2))
+          Mpls::LfibViaSet viaSet(Mpls::LfibViaSetKey{.id = 1 + dice.below(4), .source = named});
+          for (uint32_t i = dice.below(4); i > 0; --i) viaSet.viaKeyIs(viaSet.viaKeys(), {s, LfibViaType::mpls, i});
+          if (dice.below(2))
             lfib.viaSetIs(viaSet);
           else
             lfib.viaSetDel(viaSet.key());
           break;
         }
         default: {
-          const LfibViaKey key{named, static_cast<LfibViaType>(below(17)), 1 + below(2)};
-          if (below(8) == 0) lfib.mplsViaIs({.viaKey = key});  // mostly not the table of its type
+          const LfibViaKey key{named, static_cast<LfibViaType>(dice.below(17)), 1 + dice.below(2)};
+          if (dice.below(8) == 0) lfib.mplsViaIs({.viaKey = key});  // mostly not the table of its type
           LfibStatus::viaTable(key.viaType, [&]<class Table>() {
-            if (below(2))
+            if (dice.below(2))
               Table::is(lfib, {.viaKey = key});
             else
               Table::del(lfib, key);
@@ -251,12 +230,12 @@ TEST_F(LfibMergeTest, HoldsWhatTheSourcesHoldWhateverHappened) {
       }
     }
     scheduler->runUntilIdle();
-    ASSERT_EQ(contentOf(*merged), expected(*input));
+    ASSERT_EQ(entriesOf(*merged), expected(*input));
     for (Source s : kSources) input->lfibDel(s);
     scheduler->runUntilIdle();
-    ASSERT_EQ(contentOf(*merged).size(), 0u);
+    ASSERT_EQ(entriesOf(*merged).size(), 0u);
     machine = nullptr;
-  }
+  });
 }
 
 }  // namespace

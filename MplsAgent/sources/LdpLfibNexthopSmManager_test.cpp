@@ -7,6 +7,7 @@
 #include "platform/kiv/Kiv.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/zok/Backlog.h"
+#include "testbed/Resolver.h"
 
 namespace {
 using namespace MplsAgent;
@@ -17,26 +18,16 @@ using Zonet::IntfId;
 using Zonet::IpGenAddr;
 using Zonet::IpGenPrefix;
 
-struct Resolver {
-  Ptr<Routing::NexthopConfig> config = Lumo::make<Routing::NexthopConfig>();
-  Ptr<Routing::NexthopStatus> status = Lumo::make<Routing::NexthopStatus>();
-  Ptr<Routing::NexthopResolverForwardingStatus> forwardingStatus =
-      Lumo::make<Routing::NexthopResolverForwardingStatus>();
-
-  operator NexthopResolver() const { return {config, status, forwardingStatus}; }
+struct Resolver : Testbed::Resolver {
+  using Testbed::Resolver::Resolver;
+  operator NexthopResolver() const { return {questions, answers, ways}; }
   void start() const {
-    status->vrfIs(L3::DEFAULT_NS);
-    forwardingStatus->vrfIs(L3::DEFAULT_NS);
-  }
-  void answer(std::string_view address, uint64_t resolverId, Routing::MetricPref metricPref = {10, 110}) const {
-    status->vrf(L3::DEFAULT_NS)->nexthopIs(IpGenAddr(address), {{resolverId}, metricPref});
-  }
-  void vias(uint64_t resolverId, Routing::NexthopResolverIdVia vias) const {
-    forwardingStatus->vrf(L3::DEFAULT_NS)->nexthopResolverIdViaIs({resolverId}, std::move(vias));
+    answers->vrfIs(L3::DEFAULT_NS);
+    ways->vrfIs(L3::DEFAULT_NS);
   }
   std::vector<std::string> requests() const {
     std::vector<std::string> result;
-    if (auto vrf = config->vrf(L3::DEFAULT_NS))
+    if (auto vrf = questions->vrf(L3::DEFAULT_NS))
       for (const IpGenAddr& address : vrf->nexthop()) result.push_back(address.stringValue());
     return result;
   }
@@ -49,17 +40,15 @@ NexthopResolverVia via(std::string_view address, uint32_t weight = 1) {
   return {.nextHop = IpGenAddr(address), .intf = IntfId("Ethernet1"), .weight = weight};
 }
 
-std::set<FibVia> hops(const FecConfig& fecConfig) {
-  std::set<FibVia> result;
-  for (const FibVia& hop : fecConfig.viaAllIntf()) result.insert(hop);
-  return result;
-}
+std::set<FibVia> hops(const FecConfig& fecConfig) { return Testbed::setOf<FibVia>(fecConfig.viaAllIntf()); }
 
+// The machine alone, on the tables of a router whose agent doesn't run.
 struct LdpLfibNexthop : testing::Test {
+  const Testbed::Router router;
   const Ptr<FecConfigMap> fecs = Lumo::make<FecConfigMap>();
-  const Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
+  const Ptr<Zok::TaskScheduler> scheduler = router.host.scheduler();
   const Ptr<Zok::Backlog> backlog = Lumo::make<Zok::Backlog>(scheduler);
-  const Resolver ldp{}, ldpOverRsvp{};
+  const Resolver ldp{router}, ldpOverRsvp{router, Resolver::kOverRsvp};
   Ptr<LdpLfibNexthopSmManager> manager;
 
   void start() {
@@ -70,7 +59,7 @@ struct LdpLfibNexthop : testing::Test {
 
 TEST_F(LdpLfibNexthop, EachAddressIsAskedForWhileAFecHasIt) {
   fec("10.0.0.0/24");
-  ldp.config->vrfIs(L3::DEFAULT_NS)->nexthopIs(IpGenAddr("10.9.9.9"));
+  ldp.questions->vrfIs(L3::DEFAULT_NS)->nexthopIs(IpGenAddr("10.9.9.9"));
   start();
   scheduler->runFor(59);
   EXPECT_THAT(ldp.requests(), UnorderedElementsAre("10.0.0.0", "10.9.9.9"));
@@ -85,8 +74,8 @@ TEST_F(LdpLfibNexthop, EachAddressIsAskedForWhileAFecHasIt) {
   fecs->fecConfigDel(IpGenPrefix("10.0.0.0/16"));
   EXPECT_THAT(ldp.requests(), UnorderedElementsAre("2001:db8::1"));
   manager = nullptr;
-  EXPECT_FALSE(ldp.config->vrfHas(L3::DEFAULT_NS));
-  EXPECT_FALSE(ldpOverRsvp.config->vrfHas(L3::DEFAULT_NS));
+  EXPECT_FALSE(ldp.questions->vrfHas(L3::DEFAULT_NS));
+  EXPECT_FALSE(ldpOverRsvp.questions->vrfHas(L3::DEFAULT_NS));
 }
 
 TEST_F(LdpLfibNexthop, OnlyViasThatLabelledPacketsCanTakeAreUsed) {
@@ -100,15 +89,15 @@ TEST_F(LdpLfibNexthop, OnlyViasThatLabelledPacketsCanTakeAreUsed) {
   explicitNull.mplsLabel = 0;
   backup.backup = true;
   management.intf = IntfId("Management1");
-  ldp.vias(7, {via("10.0.1.1"), via("10.0.1.2", 5), labelled, explicitNull, implicitNull, backup, management});
-  ldp.answer("10.0.0.1", 7);
-  ldp.answer("10.0.0.2", 7);
+  ldp.wayIs(7, {via("10.0.1.1"), via("10.0.1.2", 5), labelled, explicitNull, implicitNull, backup, management});
+  ldp.answerIs(IpGenAddr("10.0.0.1"), 7);
+  ldp.answerIs(IpGenAddr("10.0.0.2"), 7);
   scheduler->runUntilIdle();
   EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.1"), hop("10.0.1.2", 5)}));
   EXPECT_EQ(host->metricPref(), (Routing::MetricPref{10, 110}));
   EXPECT_TRUE(network->viaAllIntf().empty());
 
-  ldp.vias(7, {labelled});
+  ldp.wayIs(7, {labelled});
   scheduler->runUntilIdle();
   EXPECT_TRUE(host->viaAllIntf().empty());
   EXPECT_EQ(host->metricPref(), (Routing::MetricPref{10, 110}));
@@ -118,25 +107,25 @@ TEST_F(LdpLfibNexthop, ATunnelWinsAndTheOtherWayReturnsWhenItGoes) {
   ldp.start();
   start();
   const auto host = fec("10.0.0.1/32");
-  ldp.vias(1, {via("10.0.1.1"), via("10.0.1.2")});
-  ldp.answer("10.0.0.1", 1, {10, 110});
+  ldp.wayIs(1, {via("10.0.1.1"), via("10.0.1.2")});
+  ldp.answerIs(IpGenAddr("10.0.0.1"), 1, {10, 110});
   scheduler->runUntilIdle();
   EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.1"), hop("10.0.1.2")}));
 
   ldpOverRsvp.start();
-  ldpOverRsvp.answer("10.0.0.1", 1, {20, 7});
-  ldpOverRsvp.vias(1, {});
+  ldpOverRsvp.answerIs(IpGenAddr("10.0.0.1"), 1, {20, 7});
+  ldpOverRsvp.wayIs(1, {});
   scheduler->runUntilIdle();
   EXPECT_EQ(host->metricPref(), (Routing::MetricPref{10, 110}));
-  ldpOverRsvp.vias(1, {via("10.0.1.2"), via("10.0.1.3")});
+  ldpOverRsvp.wayIs(1, {via("10.0.1.2"), via("10.0.1.3")});
   scheduler->runUntilIdle();
   EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.2"), hop("10.0.1.3")}));
   EXPECT_EQ(host->metricPref(), (Routing::MetricPref{20, 7}));
 
-  ldpOverRsvp.status->vrfDel(L3::DEFAULT_NS);
+  ldpOverRsvp.answers->vrfDel(L3::DEFAULT_NS);
   scheduler->runUntilIdle();
   EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.1"), hop("10.0.1.2")}));
-  ldp.status->vrf(L3::DEFAULT_NS)->nexthopDel(IpGenAddr("10.0.0.1"));
+  ldp.answers->vrf(L3::DEFAULT_NS)->nexthopDel(IpGenAddr("10.0.0.1"));
   scheduler->runUntilIdle();
   EXPECT_TRUE(host->viaAllIntf().empty());
   EXPECT_EQ(host->metricPref(), Routing::MetricPref());
@@ -146,14 +135,14 @@ TEST_F(LdpLfibNexthop, TheLastWayStaysUntilTheViasOfANewAnswerCome) {
   ldp.start();
   start();
   const auto host = fec("10.0.0.1/32");
-  ldp.vias(1, {via("10.0.1.1")});
-  ldp.answer("10.0.0.1", 1);
+  ldp.wayIs(1, {via("10.0.1.1")});
+  ldp.answerIs(IpGenAddr("10.0.0.1"), 1);
   scheduler->runUntilIdle();
-  ldp.answer("10.0.0.1", 2, {20, 110});
+  ldp.answerIs(IpGenAddr("10.0.0.1"), 2, {20, 110});
   scheduler->runUntilIdle();
   EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.1")}));
   EXPECT_EQ(host->metricPref(), (Routing::MetricPref{10, 110}));
-  ldp.vias(2, {via("10.0.1.2")});
+  ldp.wayIs(2, {via("10.0.1.2")});
   scheduler->runUntilIdle();
   EXPECT_EQ(hops(*host), (std::set{hop("10.0.1.2")}));
 }

@@ -4,6 +4,7 @@
 
 #include "MplsAgent/sources/LdpLfibGenConfigSm.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/Observer.h"
 
 namespace {
 using namespace MplsAgent;
@@ -66,23 +67,19 @@ TEST_F(LdpImport, RunsWhileTheDefaultVrfHasAMappingTable) {
 }
 
 TEST_F(LdpImport, AnotherMappingTableChangesOnlyWhatDiffers) {
-  struct Listener final : Kiv::StateMachine {
-    explicit Listener(const Ptr<Mpls::IntfIpToRouterIdMappingTable>& table) {
-      watch<Mpls::IntfIpToRouterIdMappingTable::intfIpToIdAttr>(table, [this](const IpGenAddr& a) { heard.insert(a); });
-    }
-    void handleInitialized() override {}
-    std::set<IpGenAddr> heard;
-  };
   const auto grStatus = ldpStatus->grStatusIs(L3::DEFAULT_NS);
   grStatus->mappingTableIs(mapping);
   const auto manager = Kiv::machine<LdpMplsLibSmManager>(ldpStatus, bindings, shared, scheduler);
-  const auto listener = Kiv::machine<Listener>(bindings.intfIpToId);
+  std::set<IpGenAddr> heard;
+  const auto observer = Kiv::machine<Testbed::Observer>();
+  observer->watch<Mpls::IntfIpToRouterIdMappingTable::intfIpToIdAttr>(
+      bindings.intfIpToId, [&](const IpGenAddr& address) { heard.insert(address); });
   const auto next = Lumo::make<LdpIdIntfIpMappingTable>();
   next->intfIpToLdpIdIs(kOne, mapping->intfIpToLdpId(kOne));
   next->intfIpToLdpIdIs(kTwo, {.lsrId = {2, 2, 2, 2}});
   grStatus->mappingTableIs(next);
   scheduler->runUntilIdle();
-  EXPECT_EQ(listener->heard, std::set{kTwo});
+  EXPECT_EQ(heard, std::set{kTwo});
   mapping->intfIpToLdpIdDel(kOne);
   EXPECT_EQ(routers().intfIpToIds(), 2u);
 }

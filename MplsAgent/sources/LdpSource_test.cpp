@@ -2,28 +2,25 @@
 #include <gtest/gtest.h>
 
 #include <map>
-#include <random>
 #include <set>
 
 #include "MplsAgent/fec/FecConfigSm.h"
 #include "MplsAgent/sources/LdpLfibNexthopSmManager.h"
 #include "MplsAgent/sources/LdpMplsLibSmManager.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/Resolver.h"
+#include "testbed/Seeds.h"
+#include "testbed/random/Dice.h"
 
 namespace {
 using namespace MplsAgent;
 using Mpls::FibVia;
 using Mpls::FwdEqvClass;
 using Mpls::RouterId;
+using Testbed::Resolver;
+using Testbed::setOf;
 using Zonet::IntfId;
 using Zonet::IpGenAddr;
-
-template <class T>
-std::set<T> setOf(const auto& values) {
-  std::set<T> result;
-  for (const T& value : values) result.insert(value);
-  return result;
-}
 
 // What a FecConfig says, or should.
 struct Record {
@@ -40,36 +37,27 @@ struct Record {
   }
 };
 
-struct Resolver {
-  const Ptr<Routing::NexthopConfig> config = Lumo::make<Routing::NexthopConfig>();
-  const Ptr<Routing::NexthopStatus> status = Lumo::make<Routing::NexthopStatus>();
-  const Ptr<Routing::NexthopResolverForwardingStatus> forwardingStatus =
-      Lumo::make<Routing::NexthopResolverForwardingStatus>();
-};
-
-class World {
+class World : public Testbed::Dice {
  public:
-  explicit World(uint32_t seed) : random_(seed) {
+  explicit World(std::mt19937& numbers) : Dice{numbers} {
     scheduler_->sliceIs(3);
     config_->localLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTable>());
     config_->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
     config_->intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
   }
 
-  uint32_t upTo(uint32_t n) { return random_() % n; }
-
   // A change of anything that others publish.
   void change() {
     const FwdEqvClass fec = this->fec();
     const RouterId peer{.rtrIdValue = lsrId()};
-    const Mpls::MplsDynamicLabelStack stack{100 + upTo(2)};
-    const Resolver& resolver = resolvers_[upTo(2)];
-    const auto answers = resolver.status->vrf(L3::DEFAULT_NS);
-    const auto vias = resolver.forwardingStatus->vrf(L3::DEFAULT_NS);
-    const Routing::ResolverId id{1 + upTo(3)};
+    const Mpls::MplsDynamicLabelStack stack{100 + below(2)};
+    const Resolver& resolver = resolvers_[below(2)];
+    const auto answers = resolver.answers->vrf(L3::DEFAULT_NS);
+    const auto vias = resolver.ways->vrf(L3::DEFAULT_NS);
+    const Routing::ResolverId id{1 + below(3)};
     const IntfId intf = this->intf();
     const auto grStatus = ldpStatus_->grStatus(L3::DEFAULT_NS);
-    switch (upTo(20)) {
+    switch (below(20)) {
       case 0:
       case 1:
         return shared_->localLbtLabelIs({fec, stack});
@@ -82,13 +70,13 @@ class World {
         return void(shared_->peerLbtLabelDel({peer, fec, stack}));
       case 6:
       case 7:
-        return mappings_[upTo(2)]->intfIpToLdpIdIs(nextHop(), {.lsrId = lsrId()});
+        return mappings_[below(2)]->intfIpToLdpIdIs(nextHop(), {.lsrId = lsrId()});
       case 8:
-        return void(mappings_[upTo(2)]->intfIpToLdpIdDel(nextHop()));
+        return void(mappings_[below(2)]->intfIpToLdpIdDel(nextHop()));
       case 9:
       case 10:
       case 11:
-        if (answers) answers->nexthopIs(fec.prefix().ipGenAddr(), {id, {upTo(3), 110}});
+        if (answers) answers->nexthopIs(fec.prefix().ipGenAddr(), {id, {below(3), 110}});
         return;
       case 12:
         if (answers) answers->nexthopDel(fec.prefix().ipGenAddr());
@@ -104,22 +92,22 @@ class World {
         if (!mplsInfo_->mplsRoutingDisabledIntfHas(intf)) return mplsInfo_->mplsRoutingDisabledIntfIs(intf);
         return void(mplsInfo_->mplsRoutingDisabledIntfDel(intf));
       case 17:
-        if (grStatus) grStatus->mappingTableIs(upTo(4) ? mappings_[upTo(2)] : nullptr);
+        if (grStatus) grStatus->mappingTableIs(below(4) ? mappings_[below(2)] : nullptr);
         return;
       case 18:
-        if (upTo(2)) return void(ldpStatus_->grStatusDel(L3::DEFAULT_NS));
-        return ldpStatus_->grStatusIs(L3::DEFAULT_NS)->mappingTableIs(mappings_[upTo(2)]);
+        if (below(2)) return void(ldpStatus_->grStatusDel(L3::DEFAULT_NS));
+        return ldpStatus_->grStatusIs(L3::DEFAULT_NS)->mappingTableIs(mappings_[below(2)]);
       case 19:
-        if (upTo(8) == 0) return void(resolver.status->vrfDel(L3::DEFAULT_NS));
-        if (upTo(8) == 0) return void(resolver.forwardingStatus->vrfDel(L3::DEFAULT_NS));
-        resolver.status->vrfIs(L3::DEFAULT_NS);
-        resolver.forwardingStatus->vrfIs(L3::DEFAULT_NS);
+        if (below(8) == 0) return void(resolver.answers->vrfDel(L3::DEFAULT_NS));
+        if (below(8) == 0) return void(resolver.ways->vrfDel(L3::DEFAULT_NS));
+        resolver.answers->vrfIs(L3::DEFAULT_NS);
+        resolver.ways->vrfIs(L3::DEFAULT_NS);
     }
   }
 
   void restart() {
     machines_.reset();
-    for (uint32_t missed = upTo(10); missed > 0; --missed) change();
+    for (uint32_t missed = below(10); missed > 0; --missed) change();
     machines_.emplace();
     machines_->run<Agitator>(*this);
     machines_->run<FecConfigSm>(config_, fecs_, mplsInfo_, scheduler_);
@@ -137,14 +125,14 @@ class World {
     const auto grStatus = ldpStatus_->grStatusIs(L3::DEFAULT_NS);
     if (!grStatus->mappingTable()) grStatus->mappingTableIs(mappings_[0]);
     for (const Resolver& resolver : resolvers_)
-      if (const auto vias = resolver.forwardingStatus->vrf(L3::DEFAULT_NS))
+      if (const auto vias = resolver.ways->vrf(L3::DEFAULT_NS))
         for (uint32_t id = 1; id <= 3; ++id)
           if (!vias->nexthopResolverIdViaHas({id})) vias->nexthopResolverIdViaIs({id}, someVias());
     scheduler_->runFor(60);
     agitated_ = true;
   }
   void runSomeTasks() {
-    for (uint32_t tasks = upTo(3); tasks > 0; --tasks) scheduler_->runNext();
+    for (uint32_t tasks = below(3); tasks > 0; --tasks) scheduler_->runNext();
   }
 
   std::map<FwdEqvClass, Record> records() const {
@@ -184,7 +172,7 @@ class World {
   }
 
   std::set<IpGenAddr> requests(int resolver) const {
-    return setOf<IpGenAddr>(std::as_const(*resolvers_[resolver].config).vrf(L3::DEFAULT_NS)->nexthop());
+    return setOf<IpGenAddr>(std::as_const(*resolvers_[resolver].questions).vrf(L3::DEFAULT_NS)->nexthop());
   }
 
  private:
@@ -192,14 +180,14 @@ class World {
   struct Agitator final : Kiv::StateMachine {
     explicit Agitator(World& world) {
       const auto agitate = [&world](auto&...) {
-        if (world.agitated_ && world.upTo(6) == 0) world.change();
+        if (world.agitated_ && world.below(6) == 0) world.change();
       };
       watch<FecConfigMap::fecConfigAttr>(world.fecs_, agitate);
       watch<FecConfigMap::fecConfigAttr, FecConfig::viaAllIntfAttr>(world.fecs_, agitate);
       watch<FecConfigMap::fecConfigAttr, FecConfig::changeNumAttr>(world.fecs_, agitate);
       watch<Mpls::IntfIpToRouterIdMappingTable::intfIpToIdAttr>(world.config_->intfIpToId(), agitate);
       for (const Resolver& resolver : world.resolvers_)
-        watch<Routing::NexthopConfig::vrfAttr, Routing::NexthopVrfConfig::nexthopAttr>(resolver.config, agitate);
+        watch<Routing::NexthopConfig::vrfAttr, Routing::NexthopVrfConfig::nexthopAttr>(resolver.questions, agitate);
     }
     void handleInitialized() override {}
   };
@@ -207,26 +195,26 @@ class World {
   FwdEqvClass fec() {
     static const std::vector<std::string> fecs{"10.0.0.0/32", "10.0.0.0/24", "10.0.0.0/16", "10.0.0.1/32",
                                                "10.0.0.2/32", "10.0.0.3/32", "2001:db8::1"};
-    return FwdEqvClass(Zonet::IpGenPrefix(fecs[upTo(fecs.size())]));
+    return FwdEqvClass(Zonet::IpGenPrefix(any(fecs)));
   }
-  IpGenAddr nextHop() { return IpGenAddr("10.0.1." + std::to_string(upTo(4))); }
-  IntfId intf() { return IntfId("Ethernet" + std::to_string(1 + upTo(3))); }
-  IpGenAddr::Bytes lsrId() { return {1, 1, 1, uint8_t(1 + upTo(3))}; }
+  IpGenAddr nextHop() { return IpGenAddr("10.0.1." + std::to_string(below(4))); }
+  IntfId intf() { return IntfId("Ethernet" + std::to_string(1 + below(3))); }
+  IpGenAddr::Bytes lsrId() { return {1, 1, 1, uint8_t(1 + below(3))}; }
   Routing::NexthopResolverIdVia someVias() {
     Routing::NexthopResolverIdVia vias;
-    for (uint32_t left = upTo(4); left > 0; --left)
-      vias.insert({.nextHop = nextHop(), .intf = intf(), .weight = 1 + upTo(2), .backup = upTo(6) == 0});
+    for (uint32_t left = below(4); left > 0; --left)
+      vias.insert({.nextHop = nextHop(), .intf = intf(), .weight = 1 + below(2), .backup = below(6) == 0});
     return vias;
   }
   NexthopResolver tables(int resolver) const {
-    const auto& [config, status, forwardingStatus] = resolvers_[resolver];
-    return {config, status, forwardingStatus};
+    const auto& [questions, answers, ways] = resolvers_[resolver];
+    return {questions, answers, ways};
   }
 
   // Whether the resolver has a via.
   static bool resolve(const Resolver& resolver, const FwdEqvClass& fec, Record& record) {
-    const auto answers = resolver.status->vrf(L3::DEFAULT_NS);
-    const auto vias = resolver.forwardingStatus->vrf(L3::DEFAULT_NS);
+    const auto answers = resolver.answers->vrf(L3::DEFAULT_NS);
+    const auto vias = resolver.ways->vrf(L3::DEFAULT_NS);
     record.metricPref = {};
     if (!answers || !vias) return false;
     const auto answer = answers->nexthop(fec.prefix().ipGenAddr());
@@ -236,44 +224,45 @@ class World {
     return !record.viaAllIntf.empty();
   }
 
-  std::mt19937 random_;
+  const Testbed::Router router_;  // whose agent doesn't run
   bool agitated_ = true;
-  const Ptr<Zok::TaskScheduler> scheduler_ = Lumo::make<Zok::TaskScheduler>();
+  const Ptr<Zok::TaskScheduler> scheduler_ = router_.host.scheduler();
   const Ptr<Ldp::LdpStatusColl> ldpStatus_ = Lumo::make<Ldp::LdpStatusColl>();
   const Ptr<Ldp::LdpIdIntfIpMappingTable> mappings_[2]{Lumo::make<Ldp::LdpIdIntfIpMappingTable>(),
                                                        Lumo::make<Ldp::LdpIdIntfIpMappingTable>()};
   const Ptr<CommonLibMemtab::LabelBindingTable> shared_ = Lumo::make<CommonLibMemtab::LabelBindingTable>();
   const Ptr<Mpls::RoutingInfo> mplsInfo_ = Lumo::make<Mpls::RoutingInfo>();
-  const Resolver resolvers_[2];  // for LDP, and for LDP over RSVP
+  const Resolver resolvers_[2]{Resolver(router_), Resolver(router_, Resolver::kOverRsvp)};
   const Ptr<LfibGenConfig> config_ = Lumo::make<LfibGenConfig>();
   const Ptr<FecConfigMap> fecs_ = Lumo::make<FecConfigMap>();
   std::optional<Kiv::Machines> machines_;
 };
 
 TEST(LdpSource, FecConfigsAgreeWithWhatOthersPublish) {
-  const auto seed = getenv("SEED") ? atoi(getenv("SEED")) : std::random_device()();
-  SCOPED_TRACE(seed);
-  World world(seed);
   size_t vias = 0;
-  for (int round = 0; round < 5000; ++round) {
-    if (round % 100 == 0) world.restart();
-    for (uint32_t changes = world.upTo(20); changes > 0; --changes) {
-      world.change();
-      world.runSomeTasks();
+  Testbed::forEachSeed(5, [&](std::mt19937& random) {
+    World world(random);
+    for (int round = 0; round < 1000; ++round) {
+      if (round % 100 == 0) world.restart();
+      for (uint32_t changes = world.below(20); changes > 0; --changes) {
+        world.change();
+        world.runSomeTasks();
+      }
+      world.settle();
+      const auto expected = world.expectedRecords();
+      const auto records = world.records();
+      ASSERT_EQ(records.size(), expected.size()) << "round " << round;
+      for (const auto& [fec, record] : records) ASSERT_EQ(record, expected.at(fec)) << fec << ", round " << round;
+      std::set<IpGenAddr> addresses;
+      for (const auto& [fec, record] : expected) {
+        addresses.insert(fec.prefix().ipGenAddr());
+        vias += record.via.size();
+      }
+      ASSERT_EQ(world.requests(0), addresses) << "round " << round;
+      ASSERT_EQ(world.requests(1), addresses) << "round " << round;
     }
-    world.settle();
-    const auto expected = world.expectedRecords();
-    const auto records = world.records();
-    ASSERT_EQ(records.size(), expected.size()) << "round " << round;
-    for (const auto& [fec, record] : records) ASSERT_EQ(record, expected.at(fec)) << fec << ", round " << round;
-    std::set<IpGenAddr> addresses;
-    for (const auto& [fec, record] : expected) {
-      addresses.insert(fec.prefix().ipGenAddr());
-      vias += record.via.size();
-    }
-    ASSERT_EQ(world.requests(0), addresses) << "round " << round;
-    ASSERT_EQ(world.requests(1), addresses) << "round " << round;
-  }
+  });
+  if (!Testbed::usualSeeds()) return;
   EXPECT_GT(vias, 1000u);
 }
 

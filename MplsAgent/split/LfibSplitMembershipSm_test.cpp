@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/kiv/Kiv.h"
-#include "testbed/RandomLfib.h"
 #include "testbed/Seeds.h"
 
 namespace MplsAgent {

@@ -2,9 +2,9 @@
 
 #include <map>
 #include <set>
-#include <sstream>
 
 #include "platform/kiv/value/Text.h"
+#include "testbed/LfibEntries.h"
 #include "testbed/RandomLfib.h"
 #include "testbed/Seeds.h"
 
@@ -13,6 +13,9 @@ namespace {
 
 using Mpls::LfibStatus;
 using Mpls::LfibViaSet;
+using Testbed::entriesOf;
+using Testbed::entryOf;
+using Testbed::Lines;
 using enum LfibSplitType;
 
 struct Split {
@@ -36,39 +39,6 @@ struct Split {
   Ptr<LfibSplitSmManager> manager;
 };
 
-std::string text(const auto& value) {
-  std::ostringstream out;
-  out << value;
-  return out.str();
-}
-std::string text(const LfibViaSet& viaSet) {
-  std::string result = text(viaSet.key());
-  for (const auto& via : viaSet.viaKey()) result += ", " + text(via);
-  for (const auto& via : viaSet.backupViaKey()) result += ", backup " + text(via);
-  return result;
-}
-
-using Content = std::set<std::string>;
-
-Content tagsOf(const LfibStatus& lfib, Mpls::LfibDot1qTagToVlanKey key) {
-  Content result;
-  if (const auto entry = lfib.dot1qTagToVlanColl(key))
-    for (const auto& [tag, vlan] : entry->dot1qTagToVlanId())
-      result.insert(text(key) + text(tag) + " to " + text(vlan));
-  return result;
-}
-
-Content contentOf(const LfibStatus& lfib) {
-  Content result;
-  for (const auto& route : lfib.lfibRoute()) result.insert(text(route));
-  for (const auto& viaSet : lfib.viaSet()) result.insert(text(viaSet));
-  LfibStatus::viaTables([&]<class Table>() {
-    for (const auto& via : Table::of(lfib)) result.insert(text(via));
-  });
-  for (const auto& entry : lfib.dot1qTagToVlanColl()) result.merge(tagsOf(lfib, entry.dot1qTagToVlanKey()));
-  return result;
-}
-
 // Null: the vias don't go together.
 std::optional<LfibSplitType> splitOf(const LfibViaSet& viaSet) {
   static const std::map<std::set<int>, LfibSplitType> splits = {
@@ -85,23 +55,23 @@ std::optional<LfibSplitType> splitOf(const LfibViaSet& viaSet) {
 }
 
 // What the outputs must hold, written down from the merged LFIB as it stands.
-std::map<LfibSplitType, Content> expected(const LfibStatus& lfib) {
-  std::map<LfibSplitType, Content> result;
+std::map<LfibSplitType, Lines> expected(const LfibStatus& lfib) {
+  std::map<LfibSplitType, Lines> result;
   for (const auto& viaSet : lfib.viaSet()) {
     const auto split = splitOf(viaSet);
     if (!split) continue;
-    if (viaSet.viaKeys() + viaSet.backupViaKeys()) result[*split].insert(text(viaSet));
+    if (viaSet.viaKeys() + viaSet.backupViaKeys()) result[*split].insert(entryOf(viaSet));
     for (const auto& vias : {viaSet.viaKey(), viaSet.backupViaKey()})
       for (const auto& key : vias)
         LfibStatus::viaTable(key.viaType, [&]<class Table>() {
           const auto via = Table::find(lfib, key);
           if (!via) return;
-          result[*split].insert(text(*via));
+          result[*split].insert(entryOf(*via));
           if constexpr (requires { via->dot1qTagToVlanKey; })
-            result[*split].merge(tagsOf(lfib, via->dot1qTagToVlanKey));
+            result[*split].merge(entriesOf(lfib, via->dot1qTagToVlanKey));
         });
     for (const auto& route : lfib.lfibRoute())
-      if (route.viaSetKey == viaSet.key()) result[*split].insert(text(route));
+      if (route.viaSetKey == viaSet.key()) result[*split].insert(entryOf(route));
   }
   return result;
 }
@@ -124,10 +94,10 @@ TEST(LfibSplit, TheOutputsHoldWhatTheMergedLfibHoldsWhateverHappened) {
     split.scheduler->runFor(5);
     auto wanted = expected(*split.lfib);
     for (const auto lfibSplit : lfibSplitTypes)
-      EXPECT_EQ(contentOf(*split.output->lfib(lfibSplit)), wanted[lfibSplit]) << lfibSplit;
+      EXPECT_EQ(entriesOf(*split.output->lfib(lfibSplit)), wanted[lfibSplit]) << lfibSplit;
     split.config->mplsRoutingIs(false);
     split.scheduler->runUntilIdle();
-    for (const auto lfibSplit : lfibSplitTypes) EXPECT_EQ(contentOf(*split.output->lfib(lfibSplit)), Content{});
+    for (const auto lfibSplit : lfibSplitTypes) EXPECT_EQ(entriesOf(*split.output->lfib(lfibSplit)), Lines{});
   });
 }
 
@@ -189,7 +159,7 @@ struct Tree : Split {
   }
   size_t entries(LfibSplitType split) {
     scheduler->runUntilIdle();
-    return contentOf(*output->lfib(split)).size();
+    return entriesOf(*output->lfib(split)).size();
   }
 
   const Mpls::LfibViaSetKey key;

@@ -2,22 +2,23 @@
 
 #include <gtest/gtest.h>
 
-#include <set>
-#include <sstream>
-
 #include "platform/kiv/value/Text.h"
+#include "testbed/Igp.h"
+#include "testbed/Vias.h"
 
 namespace MplsAgent {
 namespace {
 
 using Mpls::RouterId;
+using Testbed::adjacencyOver;
+using Testbed::text;
 using Zonet::AddressFamily;
 using Key = Mpls::SegmentRouting::AdjacencySegmentKey;
 using Segment = Mpls::SegmentRouting::AdjacencySegment;
 
 Key byValue(uint32_t label) { return {{label, true}}; }
 Key byIndex(uint32_t number) { return {{number, false}}; }
-RouterId isis(uint8_t number) { return RouterId::isis({{0, 0, 0, 0, 0, number}}, 9); }
+RouterId isis(uint8_t number) { return Testbed::Igp::isis(number, 9); }
 Mpls::FibVia over(const char* address, const char* intf) { return {Zonet::IpGenAddr(address), Zonet::IntfId(intf)}; }
 
 // This router is A, with the neighbours B and C. D is far, and Q is the Q node of a repair path over C.
@@ -47,9 +48,7 @@ struct SrAdjacencyLfibGenSmTest : testing::Test {
     sm = Kiv::machine<SrAdjacencyLfibGenSm>(scheduler, igp, hardware, context);
   }
   void fecIs(std::initializer_list<Mpls::FibVia> vias, bool ucmp = false) {
-    Memtab::Fib::Fec fec{.fecId = fecId, .ucmpEligible = ucmp};
-    for (const auto& via : vias) fec.via.push_back({via.nextHop, via.intf});
-    fib->fecIs(fec);
+    fib->fecIs(adjacencyOver(fecId, vias, ucmp));
   }
   // A's link to B.
   Segment& own(const Key& key) {
@@ -84,10 +83,8 @@ struct SrAdjacencyLfibGenSmTest : testing::Test {
     const Tunnel::TunnelTable::TunnelId id{Zonet::DynamicTunnelIntfId::tunnelId(intf)};
     if (!id) return intf.shortName();
     const auto entry = tunnels->entry(id);
-    std::ostringstream out;
-    out << "(" << entry.via.intf.shortName() << " " << entry.via.labelOperation.labelStack << " or "
-        << entry.backupVia.intf.shortName() << " " << entry.backupVia.labelOperation.labelStack << ")";
-    return out.str();
+    return text('(', entry.via.intf.shortName(), ' ', entry.via.labelOperation.labelStack, " or ",
+                entry.backupVia.intf.shortName(), ' ', entry.backupVia.labelOperation.labelStack, ')');
   }
   std::string way(Memtab::Fib::FecId id) const {
     for (const auto& entry : tunnels->entry())
@@ -99,22 +96,19 @@ struct SrAdjacencyLfibGenSmTest : testing::Test {
   std::string routes(AddressFamily af = AddressFamily::ipv4) {
     scheduler->runUntilIdle();
     const auto lfib = igp->adjLfib(af);
-    std::set<std::string> lines;
+    Testbed::Lines lines;
     for (const Mpls::LfibRoute& route : lfib->lfibRoute()) {
-      std::ostringstream line;
-      line << route.routeKey << (route.ucmp ? " ucmp:" : ":");
+      std::string line = text(route.routeKey, route.ucmp ? " ucmp:" : ":");
       const Mpls::LfibViaSet viaSet = lfib->viaSet(route.viaSetKey);
       for (const Mpls::LfibViaKey& key : viaSet.viaKey()) {
         if (const auto via = lfib->mplsViaFind(key))
-          line << " " << via->labelAction << " " << via->labelStack << " " << way(via->intf);
+          line += text(' ', via->labelAction, ' ', via->labelStack, ' ', way(via->intf));
         else
-          line << " " << lfib->extFecVia(key).labelAction << " " << way(lfib->extFecVia(key).fecId);
+          line += text(' ', lfib->extFecVia(key).labelAction, ' ', way(lfib->extFecVia(key).fecId));
       }
-      lines.insert(line.str());
+      lines.insert(line);
     }
-    std::string all;
-    for (const std::string& line : lines) all += (all.empty() ? "" : "; ") + line;
-    return all;
+    return Testbed::listed(lines);
   }
 
   const RouterId a = isis(1), b = isis(2), c = isis(3), d = isis(4), q = isis(5);
@@ -187,7 +181,7 @@ TEST_F(SrAdjacencyLfibGenSmTest, ARouteStaysWhileItsSegmentOrAdjacencyIsUnfinish
 TEST_F(SrAdjacencyLfibGenSmTest, InTheFibsTablesByFamilyOnlyPlainAdjacenciesCount) {
   const auto v4 = Lumo::make<Memtab::Fib::ForwardingStatus>();
   const auto other = Memtab::Fib::FecId::convertFecIdForUseByTunnel(fecId);
-  for (const auto id : {fecId, other}) v4->fecIs({.fecId = id, .via = {{toB.nextHop, toB.intf}}, .ucmpEligible = true});
+  for (const auto id : {fecId, other}) v4->fecIs(adjacencyOver(id, {toB}, /*ucmp=*/true));
   adjacencies = {.forwardingStatus = v4};
   start("isis");
   remote(byIndex(7));

@@ -8,6 +8,7 @@
 #include "testbed/network/PacketWalk.h"
 #include "testbed/network/RandomTopology.h"
 #include "testbed/network/ShortestPaths.h"
+#include "testbed/random/Dice.h"
 
 namespace Testbed {
 namespace {
@@ -16,11 +17,10 @@ using Mpls::LFib::Source;
 using PrefixSegment = Topology::PrefixSegment;
 using AdjacencySegment = Topology::AdjacencySegment;
 using Label = std::optional<uint32_t>;
-using Texts = std::set<std::string>;
 using Cases = std::set<std::string_view>;
 
-Texts texts(const std::vector<Branch>& branches) {
-  Texts result;
+Lines texts(const std::vector<Branch>& branches) {
+  Lines result;
   for (const Branch& branch : branches) result.insert(text(branch));
   return result;
 }
@@ -43,7 +43,7 @@ class Judge {
   void judge(bool leftovers) const {
     for (Node node = 0; node < network_.size(); ++node) {
       SCOPED_TRACE(text("R", node));
-      Texts routes;
+      Lines routes;
       size_t tunnels = 0;
       for (const PrefixSegment& segment : topology_.prefixSegments) {
         SCOPED_TRACE(buildFec(segment.key).stringValue());
@@ -139,13 +139,13 @@ class Judge {
       }
     }
   }
-  Texts expectedWays(const auto& segment, Node node) const {
+  Lines expectedWays(const auto& segment, Node node) const {
     std::vector<Branch> ways;
     expectWays(segment, {.at = node, .labels = {kServiceLabel, *forwarding(segment, node).in}}, ways);
     return texts(ways);
   }
 
-  void judgeLabel(const auto& segment, Node node, const Mpls::FwdEqvClass& fec, Texts& routes) const {
+  void judgeLabel(const auto& segment, Node node, const Mpls::FwdEqvClass& fec, Lines& routes) const {
     const Forwarding here = forwarding(segment, node);
     if (!here.hasRoute()) return;
     routes.insert(text(here.lookedUp ? "decap " : "transit ", *here.in, " ", here.source, " ", fec));
@@ -180,8 +180,8 @@ class Judge {
     }
   }
 
-  Texts routesOf(const Router& router) const {
-    Texts routes;
+  Lines routesOf(const Router& router) const {
+    Lines routes;
     for (const auto& lfib : {router.transit, router.decap})
       for (const Mpls::LfibRoute& route : lfib->lfibRoute())
         routes.insert(
@@ -246,10 +246,10 @@ class Watchman {
   std::vector<Seen> routers_;
 };
 
-class Trial {
+class Trial : Dice {
  public:
-  Trial(std::mt19937& random, Mpls::Protocol igp, Cases& met)
-      : random_(random), variety_{.igp = igp}, network_(randomTopology(random, variety_)), met_(met) {
+  Trial(std::mt19937& numbers, Mpls::Protocol igp, Cases& met)
+      : Dice{numbers}, variety_{.igp = igp}, network_(randomTopology(random, variety_)), met_(met) {
     network_.afterTurn = [this](Node node) {
       if (!testing::Test::HasFailure()) watchman_.handleTurn(node);
       if (crashing_ != node || !oneIn(10)) return;
@@ -258,7 +258,7 @@ class Trial {
       network_[node].router.start();
     };
     for (Node node = 0; node < network_.size(); ++node) {
-      network_[node].router.host.scheduler()->sliceIs(oneIn(2) ? 1 + random_() % 5 : 1000);
+      network_[node].router.host.scheduler()->sliceIs(oneIn(2) ? 1 + below(5) : 1000);
       network_[node].fecIds.changeInPlace = oneIn(2);
       for (int i = 0; i < 4; ++i) reconfigure(network_[node]);
     }
@@ -271,10 +271,9 @@ class Trial {
     if (!startsFirst) network_.start();
     judge(false);
     for (int round = 0; round < 6 && !testing::Test::HasFailure(); ++round) {
-      const Node node = random_() % network_.size();
-      for (uint32_t changes = random_() % 5; changes > 0; --changes)
-        changeAtRandom(network_.topology, random_, variety_);
-      reconfigure(network_[random_() % network_.size()]);
+      const Node node = below(network_.size());
+      for (uint32_t changes = below(5); changes > 0; --changes) changeAtRandom(network_.topology, random, variety_);
+      reconfigure(network_[below(network_.size())]);
       SCOPED_TRACE(text("round ", round, ", the events at R", node));
       if (oneIn(4))
         convergeWhileCrashed(node);
@@ -284,8 +283,6 @@ class Trial {
   }
 
  private:
-  bool oneIn(uint32_t n) { return random_() % n == 0; }
-
   void reconfigure(const Network::Member& member) {
     Mpls::Config& config = *member.router.config;
     if (oneIn(3)) member.hardware->lfibOptimizationSupportedIs(oneIn(2));
@@ -297,10 +294,10 @@ class Trial {
 
   void converge() {
     watchman_.handleTopology();
-    network_.converge(random_);
+    network_.converge(random);
     if (!oneIn(3)) return;
     // The next change overtakes this one.
-    changeAtRandom(network_.topology, random_, variety_);
+    changeAtRandom(network_.topology, random, variety_);
     converge();
   }
 
@@ -322,7 +319,7 @@ class Trial {
     std::string events;
     bool crashed = false;
     do {
-      const uint32_t event = random_() % 8;
+      const uint32_t event = below(8);
       events += text(" ", event);
       if (event == 0) member.igp.disable();
       if (event == 1) member.router.config->mplsRoutingIs(false);
@@ -330,7 +327,7 @@ class Trial {
       if (event == 3) member.igp.status->nhIpTableIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
       if (event == 4) crashing_ = node;
       if (event == 5) member.router.crash(), member.router.start();
-      if (event == 6) changeAtRandom(network_.topology, random_, variety_), reconfigure(member);
+      if (event == 6) changeAtRandom(network_.topology, random, variety_), reconfigure(member);
       crashed = crashed || event == 4 || event == 5;
       if (oneIn(2)) converge(), member.router.config->mplsRoutingIs(true);
     } while (!oneIn(3));
@@ -352,7 +349,6 @@ class Trial {
     if (testing::Test::HasFailure()) ADD_FAILURE() << network_.topology;
   }
 
-  std::mt19937& random_;
   const Variety variety_;
   Network network_;
   Watchman watchman_{network_};
@@ -363,7 +359,7 @@ class Trial {
 void tryNetworks(Mpls::Protocol igp, uint32_t seeds) {
   Cases met;
   forEachSeed(seeds, [&](std::mt19937& random) { Trial(random, igp, met).run(); });
-  if (!usualSeeds() || testing::Test::HasFailure()) return;
+  if (!usualSeeds()) return;
   EXPECT_THAT(met, testing::UnorderedElementsAre("equal costs", "explicit null", "looked up", "a next hop left out",
                                                  "default pop", "a route over the FIB's adjacency",
                                                  "a tunnel over the FIB's adjacency"));

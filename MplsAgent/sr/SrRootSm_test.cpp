@@ -2,13 +2,12 @@
 #include <gmock/gmock.h>
 
 #include "platform/kiv/Dir.h"
-#include "platform/kiv/StateMachine.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
-#include "platform/routing/HardwareStatus.h"
 #include "platform/routing/ProtocolAgentModelStatus.h"
 #include "testbed/Fib.h"
 #include "testbed/Igp.h"
+#include "testbed/Observer.h"
 #include "testbed/Published.h"
 #include "testbed/TestAgent.h"
 
@@ -24,20 +23,11 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using Zonet::IpGenPrefix;
 
-// Calls f() inside each change of an attribute with keys.
-template <class Attribute>
-struct Observer final : Kiv::StateMachine {
-  Observer(const auto& entity, std::function<void()> f) {
-    watch<Attribute>(entity, [f](auto&) { f(); });
-  }
-  void handleInitialized() override {}
-};
-
 // Router 1 has the SRGB 16000/100, its neighbour 2 has 17000/100, and the way to `far` leads over it.
 struct SrRootSmTest : testing::Test, AgentHost {
   SrRootSmTest() {
     config->mplsRoutingIs(true);
-    fib.adjacencyIs({{7}, {{via.nextHop, via.intf}}});
+    fib.adjacencyIs({7}, {via});
   }
   void says(const Igp& igp) const {
     igp.enable(self, {16000, 100});
@@ -137,7 +127,7 @@ TEST_F(SrRootSmTest, ANewSrgbTouchesNoTunnelAndRaisesNoAlarmWhereLabelsChangeHan
   runFor(1);
   Lumo::ReportedLines errors;
   int changes = 0;
-  const auto observer = Kiv::machine<Observer<Tunnel::TunnelTable::IgpTunnelTable::entryAttr>>(
+  const auto observer = Testbed::onChange<Tunnel::TunnelTable::IgpTunnelTable::entryAttr>(
       shared<Tunnel::TunnelTable::SrTunnelTableBase>("tunnel/tunnelTable/isisSr"), [&] { ++changes; });
   for (const uint32_t base : {30000, 30020, 30010}) {
     isis.status->srgbIs({base, 100});
@@ -193,7 +183,7 @@ TEST_F(SrRootSmTest, AnIgpMayGoAndComeWhileTheSourcesAreBeingSwitched) {
   start();
   runFor(1);
   bool done = false;
-  const auto observer = Kiv::machine<Observer<Mpls::Api::Status::extraForwardingInfoAttr>>(ctx().mplsApiStatus, [&] {
+  const auto observer = Testbed::onChange<Mpls::Api::Status::extraForwardingInfoAttr>(ctx().mplsApiStatus, [&] {
     if (std::exchange(done, true)) return;
     isis.disable();
     isis.enable(self, {16000, 100});
@@ -227,7 +217,7 @@ TEST_F(SrRootSmTest, TheBacklogLastsUntilEveryPeerHasItsLabels) {
   host.scheduler()->sliceIs(2);
   start();
   const auto igp = root().srContext()->srIgpCtx("isis");
-  while (!igp->labelBindingBacklog()->empty()) ASSERT_TRUE(host.scheduler()->runNext());
+  while (!igp->labelBindingBacklog()->empty()) ASSERT_TRUE(runNext());
   EXPECT_EQ(igp->llbt(Zonet::AddressFamily::ipv4)->bindings(), 21u);
   EXPECT_EQ(igp->plbt(Zonet::AddressFamily::ipv4)->bindingTable(peer)->bindings(), 21u);
 }

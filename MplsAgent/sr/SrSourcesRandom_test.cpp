@@ -1,5 +1,8 @@
 // One router on which IS-IS, OSPF, LDP and BGP say anything in any order, while the agent works in small slices and now
 // and then crashes. Its bindings, routes and tunnels are judged from what the protocols say.
+//
+// The judge knows the one right answer for every FEC, so no two FECs may have the same label, and all ways are sound.
+// The players of testbed/random/ promise neither; agent/ has the tests that use them.
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
 #include "testbed/Bgp.h"
@@ -8,6 +11,7 @@
 #include "testbed/Ldp.h"
 #include "testbed/Published.h"
 #include "testbed/Seeds.h"
+#include "testbed/random/Dice.h"
 
 namespace MplsAgent {
 namespace {
@@ -20,6 +24,7 @@ using Mpls::LFib::Source;
 using Mpls::SegmentRouting::PrefixAlgoKey;
 using Testbed::Igp;
 using Testbed::Lines;
+using Testbed::nextHop;
 using Testbed::text;
 using Zonet::IpGenPrefix;
 using Label = std::optional<uint32_t>;
@@ -32,36 +37,29 @@ const PrefixAlgoKey kKeys[] = {{IpGenPrefix("10.0.0.1")}, {IpGenPrefix("10.0.0.2
 bool isV4(const PrefixAlgoKey& key) { return key.prefix.af() == Zonet::AddressFamily::ipv4; }
 bool isIsis(const Igp& igp) { return igp.protocol == Mpls::Protocol::isis; }
 RouterId idOf(const Igp& igp, uint8_t n) { return isIsis(igp) ? Igp::isis(n) : Igp::ospf(n); }
-FibVia viaTo(uint8_t n) { return {Zonet::IpGenAddr(text("10.1.", +n, ".2")), Zonet::IntfId(text("Ethernet", +n))}; }
 // The adjacency or via set with this number leads over the neighbours whose bits it has.
 bool leadsOver(uint64_t way, uint8_t n) { return way >> (n - 1) & 1; }
 
-struct World : Testbed::Router {
-  explicit World(std::mt19937& generator) : random(generator) {
+struct World : Testbed::Router, Testbed::Dice {
+  explicit World(std::mt19937& numbers) : Dice{numbers} {
     for (uint32_t way = 1; way < 1 << kNeighbours; ++way) {
-      Memtab::Fib::Fec adjacency{{way}};
       std::vector<FibVia> vias;
-      for (uint8_t n = 1; n <= kNeighbours; ++n) {
-        if (!leadsOver(way, n)) continue;
-        vias.push_back(viaTo(n));
-        adjacency.via.push_back({vias.back().nextHop, vias.back().intf});
-      }
-      fib.adjacencyIs(adjacency);
+      for (uint8_t n = 1; n <= kNeighbours; ++n)
+        if (leadsOver(way, n)) vias.push_back(nextHop(n));
+      fib.adjacencyIs({way}, vias);
       bgp.lu.viaSetIs(way, vias);
     }
-    for (uint8_t n = 1; n <= kNeighbours; ++n) ldp.neighbourIs(viaTo(n).nextHop, Testbed::Ldp::peer(n));
+    for (uint8_t n = 1; n <= kNeighbours; ++n) ldp.neighbourIs(nextHop(n).nextHop, Testbed::Ldp::peer(n));
     config->mplsRoutingIs(true);
     host.scheduler()->sliceIs(1 + below(4));
     start();
   }
 
-  uint32_t below(uint32_t n) { return random() % n; }
   bool mostly() { return below(4); }
   void change();
   void changeIgp(const Igp& igp, uint32_t index, uint8_t n);
   void changeOthers(uint32_t index, uint8_t n);
 
-  std::mt19937& random;
   const Igp igps[2] = {Igp(*this), Igp(*this, Mpls::Protocol::ospf)};
   const Testbed::Fib fib{*this};
   const Testbed::Ldp ldp{*this};
@@ -76,7 +74,7 @@ void World::change() {
   if (choice == 96) config->mplsRoutingIs(mostly());
   if (choice == 97 || choice == 98) config->srProxySegDefaultPopIs(mostly());
   if (choice == 99) crash(), start();
-  for (uint32_t turns = below(4); turns; --turns) host.scheduler()->runNext();
+  for (uint32_t turns = below(4); turns; --turns) runNext();
   if (!below(20)) runFor(0.1);
 }
 
@@ -96,7 +94,7 @@ void World::changeIgp(const Igp& igp, uint32_t index, uint8_t n) {
     case 2:
       return is ? igp.globalBlockIs(peer, srgb(30000 + 1000 * n)) : void(igp.tables->globalBlockDel(peer));
     case 3:
-      return is ? igp.neighbourIs(viaTo(n), idOf(igp, 1 + below(kNeighbours))) : status.nhIpTableIs(nullptr);
+      return is ? igp.neighbourIs(nextHop(n), idOf(igp, 1 + below(kNeighbours))) : status.nhIpTableIs(nullptr);
     case 4:
       return is ? igp.originatorIs(key, peer, flags()) : void(status.pfxSegmentFlagsTableDel(peer));
     case 5:
@@ -142,8 +140,8 @@ void World::changeOthers(uint32_t index, uint8_t n) {
     case 4:
       return bgp.lu.bindings->localLbtFecLabelSetFlagsIs({prefix, {.fecSrcProtoIsisSr = is}});
     case 5:
-      return toggle.operator()<Shared::peerLbtLabelAttr>(bgp.luPeerBindings,
-                                                         {RouterId::fromAddress(viaTo(n).nextHop), prefix, {400u + n}});
+      return toggle.operator()<Shared::peerLbtLabelAttr>(
+          bgp.luPeerBindings, {RouterId::fromAddress(nextHop(n).nextHop), prefix, {400u + n}});
     default:
       return is ? bgp.lu.viaSetOfIs(prefix, 1 + below(7)) : void(bgp.lu.prefixes->prefixViaSetIndexDel(prefix));
   }
@@ -189,15 +187,13 @@ class Judge {
     return vias;
   }
   static std::string words(const Vias& vias, bool isTunnel) {
-    std::set<std::string> sorted;
+    Lines sorted;
     for (const auto& [n, label] : vias)
       sorted.insert(text(isTunnel     ? text("push ", label)
                          : label == 3 ? "pop"
                                       : text("swap ", label),
-                         " to ", viaTo(n).nextHop, " on ", viaTo(n).intf));
-    std::string list;
-    for (const std::string& via : sorted) list += (list.empty() ? "" : "; ") + via;
-    return list;
+                         " to ", nextHop(n).nextHop, " on ", nextHop(n).intf));
+    return Testbed::listed(sorted);
   }
 
   std::optional<PrefixSegmentInfo> info(const Igp& igp) const {
@@ -239,7 +235,7 @@ class Judge {
   }
 
   Label labelBehind(const Igp& igp, uint8_t n) const {
-    return peerLabel(igp, igp.status->nhIpTable()->fibViaToId(viaTo(n)));
+    return peerLabel(igp, igp.status->nhIpTable()->fibViaToId(nextHop(n)));
   }
   uint64_t wayOf(const Igp& igp) const {
     const auto route = info(igp) ? igp.tables->route(key_) : std::nullopt;
@@ -260,7 +256,7 @@ class Judge {
   }
   Vias byLu() const {
     return over(w_.bgp.lu.prefixes->prefixViaSetIndex(key_.prefix).viaSetIndex,
-                [&](uint8_t n) { return labelIn(*w_.bgp.luPeerBindings, RouterId::fromAddress(viaTo(n).nextHop)); });
+                [&](uint8_t n) { return labelIn(*w_.bgp.luPeerBindings, RouterId::fromAddress(nextHop(n).nextHop)); });
   }
 
   // The lowest source that has a via wins the label.
@@ -281,7 +277,7 @@ class Judge {
       if (const Label its = peerLabel(igp, peer))
         lines_.insert(text(table, " label ", *its, " for ", fec_, " at ", peer));
     if (label && tunnels && !bySr(igp).empty())
-      lines_.insert(text(tunnels, " to ", key_.prefix, ": ", words(bySr(igp), true)));
+      lines_.insert(text(tunnels, " tunnel to ", key_.prefix, ": ", words(bySr(igp), true)));
   }
 
   const World& w_;
@@ -290,14 +286,11 @@ class Judge {
   Lines& lines_;
 };
 
-// Tunnels show without their ids.
 Lines published(const World& world) {
   Lines lines = Testbed::labelRoutes(world);
   lines.merge(Testbed::srBindings(world));
-  for (std::string tunnel : Testbed::tunnels(world)) {
-    const size_t id = tunnel.find(" tunnel ");
-    EXPECT_TRUE(lines.insert(tunnel.erase(id, tunnel.find(" to ") - id)).second) << "twice: " << tunnel;
-  }
+  for (const std::string& tunnel : Testbed::tunnelsWithoutIds(world))
+    EXPECT_TRUE(lines.insert(tunnel).second) << "twice: " << tunnel;
   return lines;
 }
 
@@ -316,8 +309,8 @@ TEST(SrSourcesRandomTest, EveryLabelLeavesAsTheProtocolsSay) {
       // Routes over a next hop whose router is unknown may stay as they were.
       for (const Igp& igp : world.igps)
         for (uint8_t n = 1; n <= kNeighbours; ++n)
-          if (!igp.status->nhIpTable() || !igp.status->nhIpTable()->fibViaToIdHas(viaTo(n)))
-            igp.neighbourIs(viaTo(n), idOf(igp, n));
+          if (!igp.status->nhIpTable() || !igp.status->nhIpTable()->fibViaToIdHas(nextHop(n)))
+            igp.neighbourIs(nextHop(n), idOf(igp, n));
       world.runFor(125);
 
       Lines expected;

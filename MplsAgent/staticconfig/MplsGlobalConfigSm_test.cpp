@@ -6,6 +6,8 @@
 
 #include "platform/kiv/Kiv.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/Observer.h"
+#include "testbed/Text.h"
 
 namespace {
 using namespace MplsAgent;
@@ -13,11 +15,7 @@ using Mpls::TtlMode, Zonet::IntfId;
 
 struct MplsGlobalConfig : testing::Test {
   void start() { machine = Kiv::machine<MplsGlobalConfigSm>(config, hardware, info); }
-  std::set<IntfId> disabled() const {
-    std::set<IntfId> result;
-    for (const IntfId& intf : info->mplsRoutingDisabledIntf()) result.insert(intf);
-    return result;
-  }
+  std::set<IntfId> disabled() const { return Testbed::setOf<IntfId>(info->mplsRoutingDisabledIntf()); }
 
   Ptr<Mpls::Config> config = Lumo::make<Mpls::Config>();
   Ptr<Mpls::Hardware::Capability> hardware = Lumo::make<Mpls::Hardware::Capability>();
@@ -75,21 +73,15 @@ TEST_F(MplsGlobalConfig, InterfacesFollowTheConfigurationAndNoneIsLeftFromAnEarl
 
 // A reader of the version finds the other four as configured with it.
 TEST_F(MplsGlobalConfig, TheVersionOfTheEncapsulationModeIsPublishedLast) {
-  struct Reader final : Kiv::StateMachine {
-    explicit Reader(Ptr<Mpls::RoutingInfo> info) {
-      watch<Mpls::RoutingInfo::labelEncapsulationModeVersionAttr>(info, [this, i = info.get()] {
-        seen = {i->labelEncapsulationTtlMode(), i->labelEncapsulationExpMode(), i->labelEncapsulationTtlValue(),
-                i->labelEncapsulationExpValue(), i->labelEncapsulationModeVersion()};
-      });
-    }
-    void handleInitialized() override {}
-    Mpls::LabelEncapsulationMode seen;
-  };
   start();
-  auto reader = Kiv::machine<Reader>(info);
+  Mpls::LabelEncapsulationMode seen;
+  const auto reader = Testbed::onChange<Mpls::RoutingInfo::labelEncapsulationModeVersionAttr>(info, [&] {
+    seen = {info->labelEncapsulationTtlMode(), info->labelEncapsulationExpMode(), info->labelEncapsulationTtlValue(),
+            info->labelEncapsulationExpValue(), info->labelEncapsulationModeVersion()};
+  });
   const Mpls::LabelEncapsulationMode mode{TtlMode::pipe, TtlMode::uniform, 64, 5, 9};
   config->labelEncapsulationModeIs(mode);
-  EXPECT_EQ(reader->seen, mode);
+  EXPECT_EQ(seen, mode);
 }
 
 TEST_F(MplsGlobalConfig, TheRestIsCopied) {

@@ -142,8 +142,8 @@ TEST_F(StaticConfigTest, AMachineThatStartsDuringAFlushLeavesGoodRoutesAlone) {
   statics.cli->routeDel(statics.rkm(105, 1));
   resolver.servesIs(true);
   for (int turn = 0; turn < 200; ++turn) {
-    host.scheduler()->runNext();
-    host.scheduler()->currentTimeIs(host.scheduler()->currentTime() + 0.02);
+    runNext();
+    host.scheduler()->currentTimeIs(now() + 0.02);
   }
   EXPECT_THAT(changes->seen, testing::ElementsAre("-105"));
 }

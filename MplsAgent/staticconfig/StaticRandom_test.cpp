@@ -27,12 +27,6 @@ using Zonet::MplsLabelAction;
 
 using Routes = std::map<MplsLabel, std::string>;
 
-std::string joined(const Lines& vias) {
-  std::string list;
-  for (const std::string& via : vias) list += (list.empty() ? "" : "; ") + via;
-  return list;
-}
-
 // All inputs, and the agent.
 struct World : AgentHost {
   explicit World(std::mt19937& random) : inputs(*this, random) {}
@@ -43,8 +37,7 @@ struct World : AgentHost {
   const FibResolver unicast{*this}, multicast{*this, FibResolver::kMulticast};
   const Testbed::Links links{*this};
   const Testbed::Vrfs vrfs{*this};
-  const Testbed::Hardware programmer{*this};
-  const Ptr<Routing::Hardware::Status> hardware = central<Routing::Hardware::Status>("routing/hardware/status");
+  const Testbed::Hardware hardware{*this};
   const Ptr<Tunnel::TunnelTable::StaticTunnelTable> tunnelTable =
       shared<Tunnel::TunnelTable::StaticTunnelTable>("tunnel/tunnelTable/static");
 };
@@ -115,14 +108,15 @@ class Model {
       const bool pop = via.labelAction == MplsLabelAction::pop;
       const Lines ways = waysOf(route, via);
       const auto fecId = answerFor(w_.unicast, via.nextHop).fecId;
-      if (w_.hardware->lfibOptimizationSupported() && w_.config->optimizeStaticRoutes() && route.vias() == 1 &&
+      if (w_.hardware.features->lfibOptimizationSupported() && w_.config->optimizeStaticRoutes() && route.vias() == 1 &&
           ways.size() > 1 && fecId.value != w_.inputs.kOddAdjacency && (pop || via.labelStack.top() == key.label))
         vias.insert(text(pop ? "pop" : "forward", " over adjacency ", fecId.value));
       else
         for (const std::string& way : ways) vias.insert((pop ? "pop" : text("swap ", via.labelStack.top())) + way);
     }
     if (!vias.empty())
-      routes.emplace(key.label, text("2 metric ", +metric, " version ", route.versionId(), ": ", joined(vias)));
+      routes.emplace(key.label,
+                     text("2 metric ", +metric, " version ", route.versionId(), ": ", Testbed::listed(vias)));
   }
 
   void addMulticastRoute(MplsLabel label) {
@@ -137,7 +131,7 @@ class Model {
       if (!fec.via.empty())
         vias.insert(text("swap ", via.labelOperation.labelStack, " to ", hop, " on ", fec.via[0].intf));
     }
-    if (!vias.empty()) routes[label] = "3 metric 0 version 0: a copy each: " + joined(vias);
+    if (!vias.empty()) routes[label] = "3 metric 0 version 0: a copy each: " + Testbed::listed(vias);
   }
 
   static Routing::NexthopStatusEntry answerFor(const FibResolver& resolver, const IpGenAddr& hop) {
@@ -180,12 +174,12 @@ struct LossCheck final : Kiv::StateMachine {
   void handleInitialized() override {}
 };
 
-class Play : public World {
+class Play : public World, Testbed::Dice {
  public:
-  Play(std::mt19937& random, std::map<std::string, int>& met) : World(random), random_(random), met_(met) {
+  Play(std::mt19937& numbers, std::map<std::string, int>& met) : World(numbers), Dice{numbers}, met_(met) {
     inputs.beforeTunnelGoes = [this](const std::string& name) { tunnelIds_.erase(name); };
     host.scheduler()->sliceIs(1 + below(4));
-    hardware->lfibOptimizationSupportedIs(!oneIn(4));
+    hardware.features->lfibOptimizationSupportedIs(!oneIn(4));
     vrfs.idIs("red", 1);
     vrfs.multicastInterfaceIs(1, IntfId("Pmsi1"));
     config->optimizeStaticRoutesIs(true);
@@ -212,8 +206,6 @@ class Play : public World {
   }
 
  private:
-  uint32_t below(uint32_t n) { return random_() % n; }
-  bool oneIn(uint32_t n) { return below(n) == 0; }
   static Ptr<LfibStatus> lfibOfSource(unsigned number) {
     return ctx().status->lfibColl(Mpls::LFib::SourceInstance(number))->memtabLfib();
   }
@@ -231,13 +223,13 @@ class Play : public World {
   void comeToRest() {
     for (int i = 0; i < 3; ++i) {
       runFor(100);
-      programmer.report();
+      hardware.report();
     }
     idle();
   }
   void goOnALittle() {
-    for (uint32_t turns = below(6); turns > 0; --turns) host.scheduler()->runNext();
-    if (oneIn(3)) host.scheduler()->currentTimeIs(host.scheduler()->currentTime() + 0.011);
+    for (uint32_t turns = below(6); turns > 0; --turns) runNext();
+    if (oneIn(3)) host.scheduler()->currentTimeIs(now() + 0.011);
     if (!oneIn(40)) return;
     end();
     for (uint32_t changes = below(4); changes > 0; --changes) inputs.change();
@@ -285,10 +277,8 @@ class Play : public World {
   }
   static void checkRequests(const FibResolver& resolver, const std::set<IpGenAddr>& hops) {
     ASSERT_TRUE(resolver.asked());
-    std::set<IpGenAddr> asked;
-    for (const IpGenAddr& hop : resolver.asked()->nexthop()) asked.insert(hop);
     if (resolver.serves()) {
-      EXPECT_EQ(asked, hops);
+      EXPECT_EQ(Testbed::setOf<IpGenAddr>(resolver.asked()->nexthop()), hops);
     }
   }
   static void checkNothingIsUnusedOrDouble(const LfibStatus& lfib) {
@@ -324,7 +314,6 @@ class Play : public World {
     EXPECT_EQ(published, expected);
   }
 
-  std::mt19937& random_;
   std::map<std::string, int>& met_;
   Kiv::Machines checks_;
   Routes last_;
@@ -341,7 +330,7 @@ TEST(StaticRandom, PublishesWhatTheModelSays) {
       play.round();
     }
   });
-  if (HasFailure() || !Testbed::usualSeeds()) return;
+  if (!Testbed::usualSeeds()) return;
   for (const char* kind :
        {"held", "forward over", "pop over", "metric 90", "a copy each", "decapsulation alone", "backup alone"})
     EXPECT_GT(met[kind], 0) << kind;

@@ -3,11 +3,12 @@
 #include <gmock/gmock.h>
 
 #include <map>
-#include <random>
-#include <sstream>
 
 #include "platform/kiv/system/Toggle.h"
 #include "platform/trace/TextCapture.h"
+#include "testbed/Seeds.h"
+#include "testbed/Text.h"
+#include "testbed/random/Dice.h"
 
 namespace MplsAgent::TiLfa {
 namespace {
@@ -121,7 +122,7 @@ struct Repairs {
   // All that follows first lets the loop run.
   static std::string labelsOf(const CspfResponseInputs& tables, PqIdx pqIdx, uint8_t algo) {
     tables.scheduler->runUntilIdle();
-    return (std::ostringstream() << tables.pqStatus->repairVia({pqIdx, algo}).labelStack).str();
+    return Testbed::text(tables.pqStatus->repairVia({pqIdx, algo}).labelStack);
   }
   std::string labels(PqIdx pqIdx, uint8_t algo = 0) const { return labelsOf(out, pqIdx, algo); }
   Ptr<FecConfig> fecConfig(const PrefixAlgoKey& key) const {
@@ -487,10 +488,10 @@ TEST_F(CspfResponseTest, WhoeverWatchesIsToldWhyALabelIsIgnored) {
 }
 
 // Changes one input after the other, in a network so small that most changes matter.
-class RandomChanges : public Repairs {
+class RandomChanges : public Repairs, public Testbed::Dice {
  public:
-  explicit RandomChanges(uint32_t seed) : random_(seed) {
-    scheduler->sliceIs(1 + pick(3));
+  explicit RandomChanges(std::mt19937& numbers) : Dice{numbers} {
+    scheduler->sliceIs(1 + below(3));
     neighbours->fibViaToIdIs(via(5), router(5));
     for (int n = 4; n < 7; ++n)
       for (const uint8_t algo : {uint8_t{0}, kFlex})
@@ -499,29 +500,29 @@ class RandomChanges : public Repairs {
     start();
   }
 
-  uint32_t pick(uint32_t choices) { return random_() % choices; }
   void change() {
     const int n = anyRouter();
-    const bool remove = pick(8) == 0;
-    const PrefixAlgoKey key{loopback(anyRouter() - pick(2)), static_cast<uint8_t>(pick(2) * kFlex)};
-    switch (pick(12)) {
+    const bool remove = below(8) == 0;
+    const PrefixAlgoKey key{loopback(anyRouter() - below(2)), static_cast<uint8_t>(below(2) * kFlex)};
+    switch (below(12)) {
       case 0:
-        return remove ? void(sr->globalBlockDel(router(n))) : sr->globalBlockIs({router(n), {1000 * pick(9), 100}});
+        return remove ? void(sr->globalBlockDel(router(n))) : sr->globalBlockIs({router(n), {1000 * below(9), 100}});
       case 1:
         return changePrefixSegment(key, remove);
       case 2:
-        return remove ? void(peers->bindingTableIs(router(n))->bindingDel(buildFec(key))) : bind(n, key, 16 + pick(99));
+        return remove ? void(peers->bindingTableIs(router(n))->bindingDel(buildFec(key)))
+                      : bind(n, key, 16 + below(99));
       case 3:
         return changeNeighbours(remove);
       case 4:
-        return remove ? void(cspf->pqInfoDel(pick(4))) : changeResult();
+        return remove ? void(cspf->pqInfoDel(below(4))) : changeResult();
       case 5:
       case 6: {
-        const auto& asked = asked_[pick(asked_.size())];
-        return remove ? void(cspf->pathStatusDel(asked->pathKey())) : answer(asked, pick(4), pick(8) == 0);
+        const auto& asked = asked_[below(asked_.size())];
+        return remove ? void(cspf->pathStatusDel(asked->pathKey())) : answer(asked, below(4), below(8) == 0);
       }
       case 7:
-        hardware->nexthopGroupMplsLabelStackSizeIs(sm ? 2 + pick(3) : 6);
+        hardware->nexthopGroupMplsLabelStackSizeIs(sm ? 2 + below(3) : 6);
         return config->reserveServiceLabelIs(remove);
       default:
         return changeAdjacency(n, remove);
@@ -529,49 +530,48 @@ class RandomChanges : public Repairs {
   }
 
  private:
-  int anyRouter() { return 4 + pick(3); }
+  int anyRouter() { return 4 + below(3); }
   void changePrefixSegment(const PrefixAlgoKey& key, bool remove) {
-    const PrefixSegmentInfo info{index(1), pick(6) ? PrefixSegmentInfo::kNode : uint8_t{0}, router(anyRouter())};
+    const PrefixSegmentInfo info{index(1), below(6) ? PrefixSegmentInfo::kNode : uint8_t{0}, router(anyRouter())};
     if (key.algorithm)
       remove ? void(sr->prefixSegmentWithAlgoDel(key)) : sr->prefixSegmentWithAlgoIs({key, info});
     else
       remove ? void(sr->prefixSegmentDel(key.prefix)) : sr->prefixSegmentIs({key.prefix, info});
   }
   void changeNeighbours(bool remove) {
-    if (remove && pick(4) == 0) peers->bindingTableDel(router(anyRouter()));
+    if (remove && below(4) == 0) peers->bindingTableDel(router(anyRouter()));
     corestore->nhIpTableIs(remove ? nullptr : neighbours);
-    neighbours->fibViaToIdIs(via(4 + pick(2)), router(anyRouter()));
+    neighbours->fibViaToIdIs(via(4 + below(2)), router(anyRouter()));
   }
   void changeResult() {
-    std::vector<int> path(1 + pick(3));
+    std::vector<int> path(1 + below(3));
     for (int& n : path) n = anyRouter();
-    PqInfo info = result(pick(4), path);
-    if (pick(2)) info.nextHop = via(5).nextHop, info.nextHopIntf = via(5).intf;
+    PqInfo info = result(below(4), path);
+    if (below(2)) info.nextHop = via(5).nextHop, info.nextHopIntf = via(5).intf;
     cspf->pqInfoIs(info);
   }
   void changeAdjacency(int from, bool remove) {
-    const uint32_t number = pick(6);
+    const uint32_t number = below(6);
     const SegmentIdentifier sid{20 + number, number >= 3};
     if (remove) return void(sr->v4AdjSegmentDel({sid, router(from)}));
-    const int to = pick(4) ? 4 + number % 3 : anyRouter();
+    const int to = below(4) ? 4 + number % 3 : anyRouter();
     const std::vector<uint32_t> links[] = {{1}, {1}, {1}, {1}, {2}, {1, 2}};
-    adjacency(from, to, sid, pick(2) ? kLocal : kGlobal, links[pick(6)], pick(4) ? 10 : 5);
+    adjacency(from, to, sid, below(2) ? kLocal : kGlobal, links[below(6)], below(4) ? 10 : 5);
   }
 
-  std::mt19937 random_;
   std::vector<Ptr<const TiLfaDedupPathKey>> asked_;
 };
 
 TEST(CspfResponseRandomTest, RepairsAreThoseOfAFreshStartAndEachChangeIsTold) {
   uint32_t repairs = 0;
-  for (uint32_t seed = 1; seed <= 8; ++seed) {
-    RandomChanges r(seed);
+  Testbed::forEachSeed(8, [&](std::mt19937& random) {
+    RandomChanges r(random);
     std::map<Mpls::FwdEqvClass, std::pair<uint32_t, RepairVia>> last;
     for (int step = 0; step < 250; ++step) {
-      SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
-      for (uint32_t changes = 1 + r.pick(3); changes--;) {
+      SCOPED_TRACE(Testbed::text("step ", step));
+      for (uint32_t changes = 1 + r.below(3); changes--;) {
         r.change();
-        if (r.pick(2)) r.scheduler->runNext();
+        if (r.below(2)) r.scheduler->runNext();
       }
       const CspfResponseInputs fresh = r.inputs();
       for (const FecConfig& each : r.out.fecConfigMap->fecConfig()) fresh.fecConfigMap->fecConfigIs(each.fwdEqvClass());
@@ -592,7 +592,8 @@ TEST(CspfResponseRandomTest, RepairsAreThoseOfAFreshStartAndEachChangeIsTold) {
         repairs += now.labelStack.size() > 1;
       }
     }
-  }
+  });
+  if (!Testbed::usualSeeds()) return;
   EXPECT_GT(repairs, 1000u);
 }
 

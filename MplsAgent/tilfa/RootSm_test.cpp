@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include <sstream>
-
 #include "MplsAgent/tilfa/TopoDbExportSm.h"
 #include "platform/kiv/system/Toggle.h"
 #include "platform/kiv/value/Text.h"
+#include "testbed/Igp.h"
+#include "testbed/Vias.h"
 
 // What the CSPF service is asked, and when. What becomes of its answers is tested elsewhere.
 namespace {
@@ -18,6 +18,8 @@ using Mpls::FibVia;
 using Mpls::RouterId;
 using Mpls::SegmentRouting::ProtectionSrlg;
 using Routing::Fib::RouteType;
+using Testbed::adjacencyOver;
+using Testbed::text;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Zonet::AddressFamily;
@@ -26,7 +28,7 @@ using Zonet::IpGenAddr;
 using Zonet::IpGenPrefix;
 using Mode = Mpls::SegmentRouting::FrrProtectionMode;
 
-RouterId router(uint8_t n) { return RouterId::isis({{0, 0, 0, 0, 0, n}}, 9); }
+RouterId router(uint8_t n) { return Testbed::Igp::isis(n, 9); }
 
 const IpGenPrefix kD("192.0.2.3/32"), kOther("192.0.2.33/32"), kD6("2001:db8::3/128");
 const FibVia kE1{IpGenAddr("198.51.100.2"), IntfId("Ethernet1")}, kE4{IpGenAddr("198.51.100.6"), IntfId("Ethernet4")};
@@ -53,11 +55,7 @@ class RequestTest : public testing::Test {
     root = Kiv::machine<RootSm>(surroundings, ctx, fecs(), ctx->igpName() == "isis" ? fecs() : PrefixFecs());
   }
   void neighbourIs(const FibVia& via, const RouterId& id) { igpStatus->nhIpTable()->fibViaToIdIs(via, id); }
-  void fecIs(uint64_t id, std::initializer_list<FibVia> vias) {
-    Memtab::Fib::Fec fec{{id}};
-    for (const FibVia& via : vias) fec.via.push_back({via.nextHop, via.intf});
-    fib->fecIs(fec);
-  }
+  void fecIs(uint64_t id, std::initializer_list<FibVia> vias) { fib->fecIs(adjacencyOver({id}, vias)); }
   static PrefixSegmentInfo info(Mode mode, uint8_t flags = PrefixSegmentInfo::kNode) {
     return {.flags = flags, .routerId = router(3), .level = 2, .needProtection = true, .protectionMode = mode};
   }
@@ -90,11 +88,9 @@ class RequestTest : public testing::Test {
   std::vector<std::string> requests(const std::string& table = "ipv4/tilfaisis") {
     std::vector<std::string> lines;
     for (const auto& [key, constraint, seq] : configs(table)) {
-      std::ostringstream line;
-      line << key.id << ' ' << key.dst << ' ';
-      if (constraint.excludeIntf) line << constraint.excludeIntf;
-      if (constraint.excludeNode) line << constraint.excludeNode.nodeId << '+' << constraint.excludeNode.intf;
-      lines.push_back(line.str());
+      const auto& node = constraint.excludeNode;
+      lines.push_back(text(key.id, ' ', key.dst, ' ', constraint.excludeIntf ? text(constraint.excludeIntf) : "",
+                           node ? text(node.nodeId, '+', node.intf) : ""));
     }
     return lines;
   }
@@ -269,11 +265,11 @@ TEST_F(RequestTest, WhereEachFamilyHasItsAdjacenciesOnlyTheOwnCount) {
   ctx->adjacenciesIs({nullptr, ipv4, ipv6});
   igpStatus->v6FrrEnabledIs(true);
   start();
-  ipv4->fecIs({{41}, {{kE4.nextHop, kE4.intf}}});
+  ipv4->fecIs(adjacencyOver({41}, {kE4}));
   segmentIs(kD, info(Mode::link));
   segmentIs(kD6, info(Mode::link));
   EXPECT_THAT(requests("ipv6/tilfaisis"), IsEmpty());
-  ipv6->fecIs({{41}, {{kE1v6.nextHop, kE1v6.intf}}});
+  ipv6->fecIs(adjacencyOver({41}, {kE1v6}));
   EXPECT_THAT(requests("ipv6/tilfaisis"), ElementsAre("0 " + kR3 + " Ethernet1"));
   EXPECT_THAT(requests(), ElementsAre("0 " + kR3 + " Ethernet4"));
 }

@@ -8,6 +8,7 @@
 #include "testbed/network/PacketWalk.h"
 #include "testbed/network/RandomTopology.h"
 #include "testbed/network/RepairPaths.h"
+#include "testbed/random/Dice.h"
 
 // Networks of agents with fast reroute, judged by what becomes of packets when a link or a router fails and nobody is
 // told. Which routes must have a backup, and over which link, follows from the topology alone.
@@ -307,17 +308,17 @@ std::vector<Step> answers(const Network& network, Node node) {
 }
 
 // Plays the operators and the CSPF service of a network.
-class Scenario {
+class Scenario : Dice {
  public:
-  explicit Scenario(std::mt19937& random) : random_(random) {
+  explicit Scenario(std::mt19937& numbers) : Dice{numbers} {
     for (Node node = 0; node < network_.size(); ++node) {
       Network::Member& member = network_[node];
-      member.hardware->nexthopGroupMplsLabelStackSizeIs(static_cast<uint8_t>(1 + random_() % 4));
+      member.hardware->nexthopGroupMplsLabelStackSizeIs(static_cast<uint8_t>(1 + below(4)));
       member.hardware->lfibOptimizationSupportedIs(oneIn(2));
       network_.topology.routers[node].inFlexAlgo = true;
       member.fecIds.changeInPlace = oneIn(2);
       defineFlexAlgo(network_, node);
-      member.router.host.scheduler()->sliceIs(1 + random_() % 20);
+      member.router.host.scheduler()->sliceIs(1 + below(20));
     }
     network_.start();
   }
@@ -327,8 +328,8 @@ class Scenario {
     std::vector<std::vector<Step>> late;
     for (Node node = 0; node < network_.size(); ++node)
       late.push_back(oneIn(2) ? answers(network_, node) : std::vector<Step>());
-    for (int i = 0; i < 4; ++i) changeAtRandom(network_.topology, random_, variety_);
-    changeRouter(random_() % network_.size());
+    for (int i = 0; i < 4; ++i) changeAtRandom(network_.topology, random, variety_);
+    changeRouter(below(network_.size()));
     converge();
     for (Node node = 0; node < network_.size(); ++node) write(node, late[node]);
   }
@@ -337,7 +338,7 @@ class Scenario {
     // No route says that the path of a flexible algorithm ends here, so no router could take its own label off.
     for (auto& segment : network_.topology.prefixSegments)
       for (auto& [node, flags] : segment.originators) flags.explicitNull |= segment.key.algorithm != 0;
-    network_.converge(random_);
+    network_.converge(random);
   }
 
   void settleAndCheck(Cases& met) {
@@ -354,8 +355,6 @@ class Scenario {
   }
 
  private:
-  bool oneIn(uint32_t n) { return random_() % n == 0; }
-
   void changeRouter(Node node) {
     Network::Member& member = network_[node];
     if (oneIn(3)) network_.topology.routers[node].fastReroute ^= true;
@@ -374,16 +373,15 @@ class Scenario {
   }
 
   void write(Node node, std::vector<Step> writes) {
-    std::ranges::shuffle(writes, random_);
-    const uint32_t pace = 1u << random_() % 6;
+    std::ranges::shuffle(writes, random);
+    const uint32_t pace = 1u << below(6);
     for (const Step& each : writes) {
       each();
-      if (oneIn(pace)) network_[node].router.host.scheduler()->runNext();
+      if (oneIn(pace)) network_[node].router.runNext();
       if (oneIn(8 * pace)) network_[node].router.runFor(0.06);
     }
   }
 
-  std::mt19937& random_;
   const Variety variety_{.maxRouters = 9,
                          .igp = oneIn(5) ? Mpls::Protocol::ospf : Mpls::Protocol::isis,
                          .ipv6 = oneIn(3),
@@ -391,7 +389,7 @@ class Scenario {
                          .missingLabels = false,
                          .costlyTwins = true,
                          .protection = true};
-  Network network_{randomTopology(random_, variety_)};
+  Network network_{randomTopology(random, variety_)};
   std::map<Node, std::vector<uint64_t>> namedAtCrash_;
 };
 
@@ -407,7 +405,7 @@ TEST(TiLfaNetwork, EveryPacketArrivesWhenWhatIsProtectedFails) {
       scenario.settleAndCheck(met);
     }
   });
-  if (!usualSeeds() || HasFailure()) return;
+  if (!usualSeeds()) return;
   for (const char* each : kCases) EXPECT_GT(met[each], 0u) << each;
 }
 

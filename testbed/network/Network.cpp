@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/kiv/value/Text.h"
+#include "testbed/Hardware.h"
 
 namespace Testbed {
 
@@ -10,7 +11,7 @@ using namespace Tunnel::TunnelTable;
 
 Network::Member::Member(Mpls::Protocol protocol)
     : igp(router, protocol),
-      hardware(router.central<Routing::Hardware::Status>("routing/hardware/status")),
+      hardware(Hardware(router).features),
       srTunnels(router.shared<SrTunnelTableBase>(text("tunnel/tunnelTable/", protocol, "Sr"))),
       flexAlgoTunnels(router.shared<FlexAlgoTunnelTable>("tunnel/tunnelTable/isisFlexAlgo")),
       tiLfaTunnels(router.shared<TiLfaTunnelTable>("tunnel/tunnelTable/tiLfa")) {
@@ -54,7 +55,7 @@ void Network::runFor(Kiv::Seconds time) {
 }
 
 bool Network::turn(Node node) {
-  if (!members_[node]->router.host.scheduler()->runNext()) return false;
+  if (!members_[node]->router.runNext()) return false;
   afterTurn(node);
   return true;
 }

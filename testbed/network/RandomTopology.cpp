@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "testbed/random/Dice.h"
+
 namespace Testbed {
 namespace {
 
@@ -15,9 +17,7 @@ constexpr uint32_t kGlobalSids = 160, kLocalSids = 48;
 constexpr uint32_t kFirstLocalLabel = 5000, kFirstGlobalLabel = 7000, kUsualSrgb = 16000;
 constexpr uint32_t kCostly = 100;  // a metric
 
-struct Designer {
-  uint32_t below(size_t limit) { return static_cast<uint32_t>(random() % limit); }
-  bool oneIn(uint32_t n) { return below(n) == 0; }
+struct Designer : Dice {
   auto& anyOf(auto& all) { return all[below(all.size())]; }
   Node anyNode() { return below(topology.routers.size()); }
 
@@ -168,7 +168,6 @@ struct Designer {
   }
 
   Topology& topology;
-  std::mt19937& random;
   const Variety& variety;
   const bool isIsis = variety.igp == Mpls::Protocol::isis;
   const std::vector<AddressFamily> families =
@@ -179,12 +178,12 @@ struct Designer {
 
 Topology randomTopology(std::mt19937& random, const Variety& variety) {
   Topology topology{.igp = variety.igp};
-  Designer{topology, random, variety}.drawAll();
+  Designer{{random}, topology, variety}.drawAll();
   return topology;
 }
 
 void changeAtRandom(Topology& topology, std::mt19937& random, const Variety& variety) {
-  Designer{topology, random, variety}.changeAny();
+  Designer{{random}, topology, variety}.changeAny();
 }
 
 }  // namespace Testbed

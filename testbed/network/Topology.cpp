@@ -29,12 +29,6 @@ Mpls::RouterId Topology::routerId(Node node) const {
   return Mpls::RouterId::ospf(loopback(node, AddressFamily::ipv4).ipGenAddr());
 }
 
-std::optional<Node> Topology::nodeOf(const Mpls::RouterId& id) const {
-  for (Node node = 0; node < routers.size(); ++node)
-    if (routerId(node) == id) return node;
-  return {};
-}
-
 std::vector<Hop> Topology::hopsFrom(Node node) const {
   std::vector<Hop> hops;
   for (size_t i = 0; i < links.size(); ++i) {

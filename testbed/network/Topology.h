@@ -64,8 +64,6 @@ struct Topology {
   };
 
   Mpls::RouterId routerId(Node node) const;
-  // Nothing when the network has no such router.
-  std::optional<Node> nodeOf(const Mpls::RouterId& id) const;
   static Zonet::IpGenPrefix loopback(Node node, Zonet::AddressFamily af);
   // Over all links of the router that are up.
   std::vector<Hop> hopsFrom(Node node) const;
