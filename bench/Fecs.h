@@ -1,12 +1,8 @@
 #pragma once
-#include <malloc.h>
-
-#include <algorithm>
-#include <cstdlib>
-
 #include "platform/mpls/types/FwdEqvClass.h"
+#include "platform/zonet/IntfId.h"
 
-// The FECs of all benchmarks, and what is measured beside the time.
+// The FECs of all benchmarks are numbered from 0, and each has its label.
 namespace bench {
 
 inline Zonet::IpGenAddr address(uint8_t net, uint32_t host) {
@@ -15,14 +11,8 @@ inline Zonet::IpGenAddr address(uint8_t net, uint32_t host) {
 }
 inline Zonet::IpGenAddr fecAddress(uint32_t i) { return address(10, i); }
 inline Mpls::FwdEqvClass fec(uint32_t i) { return Zonet::IpGenPrefix(fecAddress(i)); }
+inline uint32_t label(uint32_t i) { return 16 + i; }
 
-// The size of a case. BENCH_SMALL=1 in the environment makes it a hundredth: enough for its checks.
-inline uint32_t size(uint32_t full) { return std::getenv("BENCH_SMALL") ? std::max(full / 100, 1u) : full; }
-
-// For differences, which may be below 0.
-inline double bytesInUse() {
-  const auto info = mallinfo2();
-  return static_cast<double>(info.uordblks + info.hblkhd);
-}
+inline const Zonet::IntfId kEthernet1("Ethernet1");
 
 }  // namespace bench

@@ -1,5 +1,5 @@
 #pragma once
-#include "bench/StandardTables.h"
+#include "bench/Fecs.h"
 #include "bench/TimedRouter.h"
 #include "testbed/Ldp.h"
 #include "testbed/Resolver.h"

@@ -8,10 +8,6 @@
 // each, put there by who knows all their keys. The measure for whatever does real work for them.
 namespace bench {
 
-inline uint32_t label(uint32_t i) { return 16 + i; }
-
-inline const Zonet::IntfId kEthernet1("Ethernet1");
-
 // As from a label distribution protocol, which knows another outgoing label for each FEC.
 inline Mpls::LfibMplsVia via(uint32_t i) {
   return {.labelStack = {label(i)},
@@ -38,6 +34,7 @@ struct StandardTables {
     routes.emplace(key, Mpls::LfibRoute{key, viaSet.key(), kSource, fec(i), 1});
     viaSets.emplace(viaSet.key(), std::move(viaSet));
   }
+  bool holds(uint32_t count) const { return routes.size() == count; }
 };
 
 }  // namespace bench

@@ -6,6 +6,7 @@
 namespace {
 
 using bench::fec;
+using bench::sizeOf;
 
 // The prefixes of BGP labeled unicast lie on ten via sets. Each has a local label, and those of the two peers between
 // which its via set can choose. 180 more peers have labels for a few prefixes each. LDP is off at first.
@@ -38,12 +39,6 @@ struct BgpRouter : bench::LdpRouter {
   const Testbed::Bgp bgp{*this};
 };
 
-uint32_t prefixesOf(const benchmark::State& state) { return static_cast<uint32_t>(state.range(0)); }
-
-void expectRoutes(benchmark::State& state, const BgpRouter& router, uint32_t routes) {
-  if (router.transit->lfibRoutes() != routes) state.SkipWithError("the number of routes is wrong");
-}
-
 void expectRoute(benchmark::State& state, const BgpRouter& router, uint32_t i, Mpls::LFib::Source source,
                  const Zonet::IpGenAddr& nextHop) {
   const auto route = router.transit->lfibRoute(Mpls::RouteKey::fromLabel(bench::label(i)));
@@ -53,11 +48,11 @@ void expectRoute(benchmark::State& state, const BgpRouter& router, uint32_t i, M
 }
 
 void fill(benchmark::State& state) {
-  const uint32_t prefixes = prefixesOf(state);
+  const uint32_t prefixes = sizeOf(state);
   const double before = bench::bytesInUse();
   BgpRouter router;
   for (auto _ : state) router.fillBgp(0, prefixes);
-  expectRoutes(state, router, prefixes);
+  router.expectRoutes(state, prefixes);
   state.counters["bytes/prefix"] = (bench::bytesInUse() - before) / prefixes;
   router.report(state);
   state.SetItemsProcessed(prefixes);
@@ -66,19 +61,19 @@ void fill(benchmark::State& state) {
 // The routes of a tenth of the prefixes go over to another peer.
 void otherViaSet(benchmark::State& state) {
   BgpRouter router;
-  router.fillBgp(0, prefixesOf(state));
+  router.fillBgp(0, sizeOf(state));
   router.report(state);
   for (auto _ : state) router.once([&] { router.viaSetIs(1, 1); });
-  expectRoutes(state, router, prefixesOf(state));
-  expectRoute(state, router, prefixesOf(state) / 10 - 1, Mpls::LFib::Source::bgpLu, BgpRouter::peerOf(1, 1));
+  router.expectRoutes(state, sizeOf(state));
+  expectRoute(state, router, sizeOf(state) / 10 - 1, Mpls::LFib::Source::bgpLu, BgpRouter::peerOf(1, 1));
   router.report(state);
-  state.SetItemsProcessed(prefixesOf(state) / 10);
+  state.SetItemsProcessed(sizeOf(state) / 10);
 }
 
 // The sources between the two protocols start on BGP's full tables. LDP has FECs of its own, and leads one label into
 // each via set; there are only so many labels, so its own are a twenty-fifth of BGP's.
 void ldpOnAndOff(benchmark::State& state) {
-  const uint32_t prefixes = prefixesOf(state), own = prefixes / 25, stitched = BgpRouter::kViaSets;
+  const uint32_t prefixes = sizeOf(state), own = prefixes / 25, stitched = BgpRouter::kViaSets;
   BgpRouter router;
   router.fill(own);
   router.fillBgp(own + stitched, prefixes);
@@ -90,17 +85,17 @@ void ldpOnAndOff(benchmark::State& state) {
   router.report(state);
   for (auto _ : state) {
     router.once([&] { router.ldp.runningIs(true); });
-    expectRoutes(state, router, prefixes + own + stitched);
+    router.expectRoutes(state, prefixes + own + stitched);
     expectRoute(state, router, own + 1, Mpls::LFib::Source::ldpToBgpLu, BgpRouter::peerOf(2, 0));
     router.once([&] { router.ldp.runningIs(false); });
   }
-  expectRoutes(state, router, prefixes);
+  router.expectRoutes(state, prefixes);
   router.report(state);
 }
 
 // 200 prefixes on one via set with many vias, each to a peer of its own.
 void wideViaSet(benchmark::State& state) {
-  const uint32_t vias = prefixesOf(state), prefixes = bench::size(200);
+  const uint32_t vias = sizeOf(state), prefixes = bench::size(200);
   BgpRouter router;
   std::vector<Mpls::FibVia> viaSet;
   for (uint32_t n = 0; n < vias; ++n) viaSet.push_back({.nextHop = BgpRouter::peer(n), .intf = bench::kEthernet1});
@@ -110,18 +105,15 @@ void wideViaSet(benchmark::State& state) {
     for (const Mpls::FibVia& via : viaSet) router.bgp.peerLabelIs(via.nextHop, fec(i), bench::label(i));
   });
   for (auto _ : state) router.once([&] { router.bgp.lu.viaSetIs(99, viaSet); });
-  expectRoutes(state, router, prefixes);
+  router.expectRoutes(state, prefixes);
   state.SetItemsProcessed(int64_t{prefixes} * vias);
 }
 
-void once(benchmark::internal::Benchmark* cases) { cases->Unit(benchmark::kMillisecond)->Iterations(1); }
-void sizes(benchmark::internal::Benchmark* cases) {
-  cases->Arg(bench::size(100'000))->Arg(bench::size(1'000'000))->Apply(once);
-}
+void sizes(benchmark::internal::Benchmark* cases) { cases->Apply(bench::sizes<100'000, 1'000'000>)->Iterations(1); }
 
 }  // namespace
 
 BENCHMARK(fill)->Name("new prefixes")->Apply(sizes);
 BENCHMARK(otherViaSet)->Name("a via set changes")->Apply(sizes);
 BENCHMARK(ldpOnAndOff)->Name("LDP on and off")->Apply(sizes);
-BENCHMARK(wideViaSet)->Name("vias of a FEC")->Arg(6)->Arg(60)->Arg(599)->Apply(once);
+BENCHMARK(wideViaSet)->Name("vias of a FEC")->Arg(6)->Arg(60)->Arg(599)->Apply(bench::once);

@@ -1,12 +1,9 @@
 // What a FEC of a label source costs from its binding to its next hops, and what one change costs that concerns many.
-#include <benchmark/benchmark.h>
-
-#include <ctime>
-
 #include "MplsAgent/fec/DownstreamMappingAvailSm.h"
 #include "MplsAgent/fec/EntropyLabelSm.h"
 #include "MplsAgent/fec/FecConfigSm.h"
 #include "MplsAgent/fec/FecForwardingInfoSm.h"
+#include "bench/Bench.h"
 #include "bench/Fecs.h"
 
 namespace {
@@ -31,19 +28,20 @@ struct Source {
   void addPeerBindings() const {
     for (uint32_t p = 0; p < kPeers; ++p) {
       const auto table = config->peerLabelBindingTable()->bindingTableIs(peer(p));
-      for (uint32_t i = 0; i < fecs; ++i) table->bindingIs(bench::fec(i))->mplsLsIs({16 + i});
+      for (uint32_t i = 0; i < fecs; ++i) table->bindingIs(bench::fec(i))->mplsLsIs({bench::label(i)});
     }
   }
   void addFecs() const {
-    for (uint32_t i = 0; i < fecs; ++i) config->localLabelBindingTable()->bindingIs(bench::fec(i))->mplsLsIs({16 + i});
+    for (uint32_t i = 0; i < fecs; ++i)
+      config->localLabelBindingTable()->bindingIs(bench::fec(i))->mplsLsIs({bench::label(i)});
   }
   void addNextHops() const {
     for (uint32_t i = 0; i < fecs; ++i)
-      map->fecConfig(bench::fec(i))->viaAllIntfIs({.nextHop = bench::address(1, i % nextHops), .intf = ethernet1});
+      map->fecConfig(bench::fec(i))
+          ->viaAllIntfIs({.nextHop = bench::address(1, i % nextHops), .intf = bench::kEthernet1});
   }
 
   const uint32_t fecs, nextHops;
-  const Zonet::IntfId ethernet1{"Ethernet1"};
   const Ptr<Zok::TaskScheduler> scheduler = Lumo::make<Zok::TaskScheduler>();
   const Ptr<LfibGenSourceColl> sources = Lumo::make<LfibGenSourceColl>("");
   const Ptr<LfibGenSource> bundle = sources->lfibGenIs(Mpls::LFib::Source::ldp);
@@ -54,43 +52,20 @@ struct Source {
   Kiv::Machines machines;
 };
 
-// Reports the processor's time and the memory that one step takes for each FEC.
-class Step {
- public:
-  Step(benchmark::State& state, std::string name, uint32_t fecs) : state_(state), name_(std::move(name)), fecs_(fecs) {}
-  ~Step() {
-    state_.counters[name_ + "_ns"] = 1e9 / CLOCKS_PER_SEC * static_cast<double>(std::clock() - start_) / fecs_;
-    state_.counters[name_ + "_B"] = (bench::bytesInUse() - used_) / fecs_;
-  }
-
- private:
-  benchmark::State& state_;
-  const std::string name_;
-  const double fecs_;
-  const double used_ = bench::bytesInUse();
-  const std::clock_t start_ = std::clock();
-};
-
 // The router behind the first next hop changes last.
 void fec(benchmark::State& state) {
-  const auto fecs = static_cast<uint32_t>(state.range(0)), nextHops = static_cast<uint32_t>(state.range(1));
+  const auto fecs = bench::sizeOf(state), nextHops = static_cast<uint32_t>(state.range(1));
   for (auto _ : state) {
     const Source source(fecs, nextHops);
-    {
-      const Step step(state, "peers", fecs);
-      source.addPeerBindings();
-    }
-    {
-      const Step step(state, "local", fecs);
-      source.addFecs();
-    }
-    {
-      const Step step(state, "nexthop", fecs);
-      source.addNextHops();
-    }
-    const Step step(state, "router", fecs / nextHops);
-    source.config->intfIpToId()->intfIpToIdIs(bench::address(1, 0), peer(1));
-    source.scheduler->runUntilIdle();
+    bench::step(state, "peers", fecs, [&] { source.addPeerBindings(); });
+    bench::step(state, "local", fecs, [&] { source.addFecs(); });
+    bench::step(state, "nexthop", fecs, [&] { source.addNextHops(); });
+    bench::step(state, "router", fecs / nextHops, [&] {
+      source.config->intfIpToId()->intfIpToIdIs(bench::address(1, 0), peer(1));
+      source.scheduler->runUntilIdle();
+    });
+    if (source.published->dsMappingSources() != fecs || !source.map->fecConfig(bench::fec(0))->mappedLsrHas(peer(1)))
+      state.SkipWithError("the records are wrong");
   }
 }
 BENCHMARK(fec)
@@ -98,7 +73,6 @@ BENCHMARK(fec)
     ->Args({bench::size(100'000), 1})
     ->Args({bench::size(1'000'000), 10})
     ->Args({bench::size(1'000'000), bench::size(1'000'000)})
-    ->Unit(benchmark::kMillisecond)
-    ->Iterations(1);
+    ->Apply(bench::once);
 
 }  // namespace

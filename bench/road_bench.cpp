@@ -1,8 +1,10 @@
 // The whole road of LDP labels in the running agent, from the bindings that LDP publishes to the label routes that the
 // hardware is given, beside the same routes put into the standard library's tables by who knows all of them.
 #include "bench/LdpRouter.h"
+#include "bench/StandardTables.h"
 #include "testbed/Hardware.h"
 #include "testbed/LfibProducer.h"
+#include "testbed/Observer.h"
 #include "testbed/Published.h"
 #include "testbed/Refill.h"
 #include "testbed/Vrfs.h"
@@ -10,12 +12,7 @@
 namespace {
 
 using bench::LdpRouter;
-
-uint32_t fecsOf(const benchmark::State& state) { return static_cast<uint32_t>(state.range(0)); }
-
-void expectRoutes(benchmark::State& state, const LdpRouter& router, uint32_t routes) {
-  if (router.transit->lfibRoutes() != routes) state.SkipWithError("the number of routes is wrong");
-}
+using bench::sizeOf;
 
 // The first FEC's way in the hardware.
 Zonet::IpGenAddr firstNextHop(const Mpls::LfibStatus& lfib) {
@@ -25,7 +22,7 @@ Zonet::IpGenAddr firstNextHop(const Mpls::LfibStatus& lfib) {
 }
 
 void plainTables(benchmark::State& state) {
-  const uint32_t fecs = fecsOf(state);
+  const uint32_t fecs = sizeOf(state);
   for (auto _ : state) {
     const double before = bench::bytesInUse();
     bench::StandardTables tables;
@@ -43,13 +40,13 @@ double bytesOfOthers(uint32_t fecs) {
 }
 
 void fill(benchmark::State& state, bool ipv6) {
-  const uint32_t fecs = fecsOf(state);
+  const uint32_t fecs = sizeOf(state);
   state.counters["of others"] = bytesOfOthers(fecs) / fecs;
   const double before = bench::bytesInUse();
   LdpRouter router;
   router.ipv6 = ipv6;
   for (auto _ : state) router.fill(fecs);
-  expectRoutes(state, router, fecs);
+  router.expectRoutes(state, fecs);
   state.counters["bytes/FEC"] = (bench::bytesInUse() - before) / fecs;
   router.report(state);
   state.SetItemsProcessed(fecs);
@@ -58,7 +55,7 @@ void fill(benchmark::State& state, bool ipv6) {
 // The hardware reports each batch of labels as soon as it has them. Unless the agent hears of it, that shows what the
 // hardware's own share is.
 void fillAndReport(benchmark::State& state, bool heard) {
-  const uint32_t fecs = fecsOf(state);
+  const uint32_t fecs = sizeOf(state);
   const double before = bench::bytesInUse();
   LdpRouter router;
   const auto status = heard ? Testbed::Hardware(router).status : Lumo::make<Mpls::LfibHwStatus>();
@@ -81,7 +78,7 @@ void fillAndReport(benchmark::State& state, bool heard) {
 
 // All routes share a via set. The hardware reports them as not programmed, then as programmed, then takes that back.
 void oneViaSet(benchmark::State& state) {
-  const uint32_t routes = fecsOf(state);
+  const uint32_t routes = sizeOf(state);
   LdpRouter router;
   const Testbed::Hardware hardware(router);
   const Testbed::LfibProducer rsvp(router, "rsvp", Mpls::LFib::Source::rsvp);
@@ -95,14 +92,14 @@ void oneViaSet(benchmark::State& state) {
       if (system->programmed(viaSet) != programmed) state.SkipWithError("the system status is wrong");
     }
   }
-  expectRoutes(state, router, routes);
+  router.expectRoutes(state, routes);
   router.report(state);
   state.SetItemsProcessed(routes);
 }
 
 // A tenth of the labels end here, on one via. Its VRF gets another VLAN, it leads to another VRF, the agent restarts.
 void labelsThatEndHere(benchmark::State& state) {
-  const uint32_t labels = fecsOf(state) / 10;
+  const uint32_t labels = sizeOf(state) / 10;
   LdpRouter router;
   const Testbed::Vrfs vrfs(router);
   const Testbed::LfibProducer bgp(router, "bgpL3Vpn", Mpls::LFib::Source::bgpL3Vpn);
@@ -124,9 +121,7 @@ void labelsThatEndHere(benchmark::State& state) {
     expectVlan("11");
     router.once([&] { lookUpIn("blue"); });
     expectVlan("20");
-    router.crash();
-    router.once([&] { router.start(); });
-    router.wait(120);
+    router.crashAndRecover();
     expectVlan("20");
   }
   router.report(state);
@@ -136,10 +131,10 @@ void labelsThatEndHere(benchmark::State& state) {
 // With all FECs in place, something happens.
 void withAllFecs(benchmark::State& state, void (*event)(benchmark::State&, LdpRouter&)) {
   LdpRouter router;
-  router.fill(fecsOf(state));
+  router.fill(sizeOf(state));
   router.report(state);
   for (auto _ : state) event(state, router);
-  expectRoutes(state, router, fecsOf(state));
+  router.expectRoutes(state, sizeOf(state));
   router.report(state);
 }
 
@@ -152,43 +147,32 @@ void otherNextHop(benchmark::State& state, LdpRouter& router) {
 void fecsGoAndCome(benchmark::State& state, LdpRouter& router) {
   const uint32_t some = bench::size(10'000);
   router.forEach(some, [&](uint32_t i) { router.fecDel(i); });
-  expectRoutes(state, router, fecsOf(state) - some);
+  router.expectRoutes(state, sizeOf(state) - some);
   router.fill(some);
 }
 
 void ldpOffAndOn(benchmark::State& state, LdpRouter& router) {
   router.once([&] { router.ldp.runningIs(false); });
-  expectRoutes(state, router, 0);
+  router.expectRoutes(state, 0);
   router.once([&] { router.ldp.runningIs(true); });
 }
 
 void mplsOffAndOn(benchmark::State& state, LdpRouter& router) {
   router.once([&] { router.config->mplsRoutingIs(false); });
-  expectRoutes(state, router, 0);
+  router.expectRoutes(state, 0);
   router.once([&] { router.config->mplsRoutingIs(true); });
 }
 
-// A new agent finds what the former one has published, and cleans up.
-void restart(benchmark::State&, LdpRouter& router) {
-  router.crash();
-  router.once([&] { router.start(); });
-  router.wait(120);
-}
+void restart(benchmark::State&, LdpRouter& router) { router.crashAndRecover(); }
 
-// Counts the routes that leave the hardware.
-struct Removals final : Kiv::StateMachine {
-  explicit Removals(const Kiv::Ptr<Mpls::LfibStatus>& lfib) {
-    watch<Mpls::LfibStatus::lfibRouteAttr>(lfib, [this, lfib](const auto& key) { count += !lfib->lfibRouteHas(key); });
-  }
-  void handleInitialized() override {}
-  uint32_t count = 0;
-};
-
-// The same in stages. LDP's table is complete from the start, or is empty for 70 s and then filled again, which adds
+// A restart in stages. LDP's table is complete from the start, or is empty for 70 s and then filled again, which adds
 // LDP's own time.
 template <bool ldpIsLate>
 void switchover(benchmark::State& state, LdpRouter& router) {
-  const auto removals = Kiv::machine<Removals>(router.transit);
+  uint32_t removed = 0;
+  const auto observer = Kiv::machine<Testbed::Observer>();
+  observer->watch<Mpls::LfibStatus::lfibRouteAttr>(
+      router.transit, [&](const auto& key) { removed += !router.transit->lfibRouteHas(key); });
   const Testbed::Refill refill(*router.ldp.bindings);
   router.host.switchover();  // the machines start with the first turn
   refill.begin();
@@ -202,18 +186,16 @@ void switchover(benchmark::State& state, LdpRouter& router) {
   if (ldpIsLate) {
     router.wait(70);
     if (Testbed::stages(router).size() != 1) state.SkipWithError("a stage is complete too early");
-    router.fill(fecsOf(state));
+    router.fill(sizeOf(state));
     router.once([&] { refill.complete(); });
   }
   router.wait(120);
-  state.counters["live routes removed"] = removals->count;
-  if (removals->count) state.SkipWithError("live routes were removed");
+  state.counters["live routes removed"] = removed;
+  if (removed) state.SkipWithError("live routes were removed");
   if (Testbed::stages(router).size() != 3) state.SkipWithError("a stage is not complete");
 }
 
-void sizes(benchmark::internal::Benchmark* cases) {
-  cases->Arg(bench::size(100'000))->Arg(bench::size(1'000'000))->Unit(benchmark::kMillisecond);
-}
+constexpr auto sizes = bench::sizes<100'000, 1'000'000>;
 void once(benchmark::internal::Benchmark* cases) { cases->Apply(sizes)->Iterations(1); }
 
 }  // namespace

@@ -1,14 +1,12 @@
 // What it costs to know the splits of every via: the machine that keeps them, with all its reactions, beside the same
 // data in the standard library's tables without any. And what it costs to bring label routes to the output, beside the
 // plain copy, and how long the event loop stands still while a million of them move. Traces are off.
-#include <benchmark/benchmark.h>
-
-#include <chrono>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "MplsAgent/split/LfibSplitMembershipSm.h"
 #include "MplsAgent/split/LfibSplitSmManager.h"
+#include "bench/Bench.h"
 #include "bench/Fecs.h"
 
 namespace {
@@ -36,11 +34,11 @@ struct StandardTables {
     splits[key].insert(LfibSplitType::transit);
     for (const auto& via : members) output[via][LfibSplitType::transit].insert(key);
   }
-  size_t links() const {
-    size_t count = 0;
+  bool holds(uint32_t count) const {
+    size_t links = 0;
     for (const auto& [via, bySplit] : output)
-      for (const auto& [split, viaSets] : bySplit) count += viaSets.size();
-    return count;
+      for (const auto& [split, viaSets] : bySplit) links += viaSets.size();
+    return links == 2 * count;
   }
 };
 
@@ -56,40 +54,23 @@ struct Machine {
     for (uint32_t place : {0, 1}) vias->linkIs(key, viaKey(i, place));
     splits->lfibSplitIs(key, LfibSplitType::transit);
   }
-  size_t links() const { return output->links().size(); }
+  bool holds(uint32_t count) const { return output->links().size() == 2 * count; }
 };
 
-template <class Tables>
-void fill(benchmark::State& state) {
-  double bytes = 0;
-  size_t links = 0;
-  for (auto _ : state) {
-    state.PauseTiming();
-    const double before = bench::bytesInUse();
-    auto tables = std::make_unique<Tables>();
-    state.ResumeTiming();
-    for (uint32_t i = 0; i < kViaSets; ++i) tables->add(i);
-    state.PauseTiming();
-    bytes = bench::bytesInUse() - before;
-    links = tables->links();
-    tables.reset();
-    state.ResumeTiming();
-  }
-  state.counters["bytes/viaSet"] = bytes / kViaSets;
-  state.counters["links"] = static_cast<double>(links);
-}
-BENCHMARK(fill<StandardTables>)->Unit(benchmark::kMillisecond);
-BENCHMARK(fill<Machine>)->Unit(benchmark::kMillisecond);
+BENCHMARK(bench::fillTables<StandardTables>)
+    ->Name("splits of vias/plain tables")
+    ->Arg(kViaSets)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(bench::fillTables<Machine>)->Name("splits of vias/machine")->Arg(kViaSets)->Unit(benchmark::kMillisecond);
 
-const Zonet::IntfId ethernet1("Ethernet1");
-const Zonet::IpGenAddr nextHop("10.0.1.2");
+const Zonet::IpGenAddr kNextHop("10.0.1.2");
 
 // A label route with a via set and a via of its own, as most are.
 Mpls::LfibMplsVia viaOf(uint32_t i) {
   return {.viaKey = {Mpls::LFib::Source::ldp, Mpls::LfibViaType::mpls, i + 1},
-          .labelStack = {16 + i},
-          .intf = ethernet1,
-          .nextHop = nextHop,
+          .labelStack = {bench::label(i)},
+          .intf = bench::kEthernet1,
+          .nextHop = kNextHop,
           .labelAction = Zonet::MplsLabelAction::swap};
 }
 Mpls::LfibViaSet viaSetOf(uint32_t i) {
@@ -98,7 +79,8 @@ Mpls::LfibViaSet viaSetOf(uint32_t i) {
   return viaSet;
 }
 Mpls::LfibRoute routeOf(uint32_t i, uint32_t viaSet) {
-  return {.routeKey = {16 + i}, .viaSetKey = viaSetKey(viaSet), .source = Mpls::LFib::Source::ldp, .metric = 1};
+  return {
+      .routeKey = {bench::label(i)}, .viaSetKey = viaSetKey(viaSet), .source = Mpls::LFib::Source::ldp, .metric = 1};
 }
 
 struct StandardCopy {
@@ -114,10 +96,10 @@ struct StandardCopy {
       const auto via = viaOf(i);
       lfib->vias.emplace(via.viaKey, via);
       lfib->viaSets.emplace(viaSetKey(i), viaSetOf(i));
-      lfib->routes.emplace(Mpls::RouteKey{16 + i}, routeOf(i, i));
+      lfib->routes.emplace(Mpls::RouteKey{bench::label(i)}, routeOf(i, i));
     }
   }
-  size_t links() const { return output.routes.size(); }
+  bool holds(uint32_t count) const { return output.routes.size() == count; }
 };
 
 struct Split {
@@ -143,10 +125,10 @@ struct Split {
     merged->lfibRouteIs(routeOf(i, i));
     if (i % 1000 == 999) scheduler->runUntilIdle();
   }
-  size_t links() const { return transit->lfibRoutes(); }
+  bool holds(uint32_t count) const { return transit->lfibRoutes() == count; }
 };
-BENCHMARK(fill<StandardCopy>)->Unit(benchmark::kMillisecond);
-BENCHMARK(fill<Split>)->Unit(benchmark::kMillisecond);
+BENCHMARK(bench::fillTables<StandardCopy>)->Name("routes/plain copy")->Arg(kViaSets)->Unit(benchmark::kMillisecond);
+BENCHMARK(bench::fillTables<Split>)->Name("routes/machines")->Arg(kViaSets)->Unit(benchmark::kMillisecond);
 
 // The longest time, in ms, that the event loop spends in one piece.
 void pauses(benchmark::State& state) {
@@ -158,29 +140,21 @@ void pauses(benchmark::State& state) {
     if (i % 2) split.merged->lfibRouteIs(routeOf(i, 0));  // one via set for half of them
   }
   split.scheduler->runFor(5);
-  const auto longest = [&](auto change) {
-    double result = 0;
-    const auto timed = [&](auto piece) {
-      const auto start = std::chrono::steady_clock::now();
-      const bool more = piece();
-      result = std::max(result, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() * 1e3);
-      return more;
-    };
-    timed([&] { return change(), true; });
-    while (timed([&] { return split.scheduler->runNext(); })) {
-    }
-    return result;
+  bench::Turns turns(split.scheduler);
+  const auto measure = [&](const char* name, uint32_t inTransit, auto change) {
+    turns.once(change);
+    turns.report(state, name);
+    if (!split.holds(inTransit)) state.SkipWithError("the number of routes is wrong");
   };
   auto viaSet = viaSetOf(0);
   for (auto _ : state) {
     viaSet.viaKeyIs(0, {Mpls::LFib::Source::ldp, Mpls::LfibViaType::pw, 1});
-    state.counters["viaSetLeaves"] = longest([&] { split.merged->viaSetIs(viaSet); });
-    state.counters["viaSetReturns"] = longest([&] { split.merged->viaSetIs(viaSetOf(0)); });
-    state.counters["routingOff"] = longest([&] { split.config->mplsRoutingIs(false); });
-    state.counters["routingOn"] = longest([&] { split.config->mplsRoutingIs(true); });
+    measure("viaSetLeaves", kRoutes / 2 - 1, [&] { split.merged->viaSetIs(viaSet); });
+    measure("viaSetReturns", kRoutes, [&] { split.merged->viaSetIs(viaSetOf(0)); });
+    measure("routingOff", 0, [&] { split.config->mplsRoutingIs(false); });
+    measure("routingOn", kRoutes, [&] { split.config->mplsRoutingIs(true); });
   }
-  state.counters["routes"] = split.transit->lfibRoutes();
 }
-BENCHMARK(pauses)->Unit(benchmark::kMillisecond)->Iterations(1);
+BENCHMARK(pauses)->Apply(bench::once);
 
 }  // namespace

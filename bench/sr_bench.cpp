@@ -9,6 +9,8 @@
 
 namespace {
 
+using bench::whenFilled;
+
 constexpr uint32_t kNeighbours = 64, kSrgbSize = 100'000, kOwnBase = 16'000, kOtherBase = 500'000;
 
 // The first 64 are the neighbours.
@@ -19,12 +21,11 @@ Mpls::FibVia viaTo(uint32_t n) { return {bench::address(1, n), Zonet::IntfId(Tes
 
 struct SrRouter : bench::TimedRouter {
   // Adjacency n + 1 of the FIB leads over neighbour n and the next.
-  explicit SrRouter(const benchmark::State& state) : prefixes(static_cast<uint32_t>(state.range(0))) {
+  explicit SrRouter(const benchmark::State& state) : prefixes(bench::sizeOf(state)) {
     config->mplsRoutingIs(true);
     for (uint32_t n = 0; n < kNeighbours; ++n) {
-      const Mpls::FibVia first = viaTo(n), second = viaTo((n + 1) % kNeighbours);
-      isis.neighbourIs(first, routerId(n));
-      fib.adjacencyIs({{n + 1}, {{first.nextHop, first.intf}, {second.nextHop, second.intf}}});
+      isis.neighbourIs(viaTo(n), routerId(n));
+      fib.adjacencyIs({n + 1}, {viaTo(n), viaTo((n + 1) % kNeighbours)});
     }
     isis.enable(self, {kOwnBase, kSrgbSize});
     start();
@@ -77,15 +78,6 @@ void fill(benchmark::State& state) {
   router.report(state);
 }
 
-// With all segments in place, something happens.
-void withAllSegments(benchmark::State& state, void (*event)(benchmark::State&, SrRouter&)) {
-  SrRouter router(state);
-  router.fill();
-  router.report(state);
-  for (auto _ : state) event(state, router);
-  router.report(state);
-}
-
 void neighboursSrgb(benchmark::State& state, SrRouter& router) {
   router.once([&] { router.isis.globalBlockIs(routerId(0), {kOtherBase, kSrgbSize}); });
   router.wait(10);
@@ -120,24 +112,19 @@ void offAndOn(benchmark::State& state, SrRouter& router) {
   router.expect(state);
 }
 
-// A new agent finds what the former one has published, and cleans up.
 void restart(benchmark::State& state, SrRouter& router) {
-  router.crash();
-  router.once([&] { router.start(); });
-  router.wait(120);
+  router.crashAndRecover();
   router.expect(state);
 }
 
-void sizes(benchmark::internal::Benchmark* cases) {
-  cases->Arg(bench::size(5'000))->Arg(bench::size(20'000))->Unit(benchmark::kMillisecond)->Iterations(1);
-}
+void sizes(benchmark::internal::Benchmark* cases) { cases->Apply(bench::sizes<5'000, 20'000>)->Iterations(1); }
 
 }  // namespace
 
 BENCHMARK(fill)->Name("new segments")->Apply(sizes);
-BENCHMARK_CAPTURE(withAllSegments, , neighboursSrgb)->Name("a neighbour's SRGB changes")->Apply(sizes);
-BENCHMARK_CAPTURE(withAllSegments, , ownSrgb)->Name("the own SRGB changes")->Apply(sizes);
-BENCHMARK_CAPTURE(withAllSegments, , segmentsGo)->Name("the prefix segments go")->Apply(sizes);
-BENCHMARK_CAPTURE(withAllSegments, , off)->Name("segment routing off")->Apply(sizes);
-BENCHMARK_CAPTURE(withAllSegments, , offAndOn)->Name("off and on")->Apply(sizes);
-BENCHMARK_CAPTURE(withAllSegments, , restart)->Name("restart")->Apply(sizes);
+BENCHMARK_CAPTURE(whenFilled, , neighboursSrgb)->Name("a neighbour's SRGB changes")->Apply(sizes);
+BENCHMARK_CAPTURE(whenFilled, , ownSrgb)->Name("the own SRGB changes")->Apply(sizes);
+BENCHMARK_CAPTURE(whenFilled, , segmentsGo)->Name("the prefix segments go")->Apply(sizes);
+BENCHMARK_CAPTURE(whenFilled, , off)->Name("segment routing off")->Apply(sizes);
+BENCHMARK_CAPTURE(whenFilled, , offAndOn)->Name("off and on")->Apply(sizes);
+BENCHMARK_CAPTURE(whenFilled, , restart)->Name("restart")->Apply(sizes);

@@ -1,6 +1,6 @@
 // Static configuration in the running agent: a controller's routes over a few next hops and 1,000 BGP peers, multicast
 // labels, and tunnels. Every case comes in two sizes, to show that it is linear.
-#include "bench/StandardTables.h"
+#include "bench/Fecs.h"
 #include "bench/TimedRouter.h"
 #include "testbed/Fib.h"
 #include "testbed/FibResolver.h"
@@ -11,13 +11,14 @@ namespace {
 
 using bench::address;
 using bench::label;
+using bench::whenFilled;
 using Testbed::StaticConfig;
 using Zonet::IpGenAddr;
 
 constexpr uint32_t kHops = 4, kPeers = 1000;
 
 struct StaticRouter : bench::TimedRouter {
-  explicit StaticRouter(const benchmark::State& state) : size(static_cast<uint32_t>(state.range(0))) {
+  explicit StaticRouter(const benchmark::State& state) : size(bench::sizeOf(state)) {
     config->mplsRoutingIs(true);
     for (uint32_t i = 0; i < kPeers; ++i) links.sessionIs(peer(i), true);
     for (uint32_t i = 0; i < kHops; ++i) {
@@ -49,9 +50,6 @@ struct StaticRouter : bench::TimedRouter {
     once(f);
     wait(1);
   }
-  void expectRoutes(benchmark::State& state, uint32_t routes) const {
-    if (transit->lfibRoutes() != routes) state.SkipWithError("the number of routes is wrong");
-  }
 
   const uint32_t size;
   const StaticConfig statics{*this};
@@ -76,15 +74,6 @@ void inputComes(benchmark::State& state) {
   for (uint32_t i = 0; i < router.size; ++i) router.routeIs(input, i);
   for (auto _ : state) router.happens([&] { router.statics.controllers->entityPtrIs("te", input); });
   router.expectRoutes(state, router.size);
-  router.report(state);
-}
-
-// With all routes in place, something happens.
-void withAllRoutes(benchmark::State& state, void (*event)(benchmark::State&, StaticRouter&)) {
-  StaticRouter router(state);
-  router.fill();
-  router.report(state);
-  for (auto _ : state) event(state, router);
   router.report(state);
 }
 
@@ -161,19 +150,19 @@ void tunnels(benchmark::State& state) {
 }
 
 template <uint32_t full>
-void sizes(benchmark::internal::Benchmark* benchmark) {
-  benchmark->Arg(bench::size(full / 4))->Arg(bench::size(full))->Iterations(1)->Unit(benchmark::kMillisecond);
+void sizes(benchmark::internal::Benchmark* cases) {
+  cases->Apply(bench::sizes<full / 4, full>)->Iterations(1);
 }
 
-BENCHMARK(fill)->Apply(sizes<100'000>);
-BENCHMARK(inputComes)->Apply(sizes<100'000>);
-BENCHMARK_CAPTURE(withAllRoutes, peerFlaps, peerFlaps)->Apply(sizes<100'000>);
-BENCHMARK_CAPTURE(withAllRoutes, bgpGoes, bgpGoes)->Apply(sizes<100'000>);
-BENCHMARK_CAPTURE(withAllRoutes, nextHopChanges, nextHopChanges)->Apply(sizes<100'000>);
-BENCHMARK_CAPTURE(withAllRoutes, routesGo, routesGo)->Apply(sizes<100'000>);
-BENCHMARK_CAPTURE(withAllRoutes, controllerGoes, controllerGoes)->Apply(sizes<100'000>);
-BENCHMARK_CAPTURE(withAllRoutes, mplsGoesAndComes, mplsGoesAndComes)->Apply(sizes<100'000>);
-BENCHMARK(multicastLabels)->Apply(sizes<10'000>);
-BENCHMARK(tunnels)->Apply(sizes<10'000>);
-
 }  // namespace
+
+BENCHMARK(fill)->Name("new routes")->Apply(sizes<100'000>);
+BENCHMARK(inputComes)->Name("a filled input comes")->Apply(sizes<100'000>);
+BENCHMARK_CAPTURE(whenFilled, , peerFlaps)->Name("a BGP peer flaps")->Apply(sizes<100'000>);
+BENCHMARK_CAPTURE(whenFilled, , bgpGoes)->Name("BGP goes")->Apply(sizes<100'000>);
+BENCHMARK_CAPTURE(whenFilled, , nextHopChanges)->Name("a next hop changes")->Apply(sizes<100'000>);
+BENCHMARK_CAPTURE(whenFilled, , routesGo)->Name("the routes go")->Apply(sizes<100'000>);
+BENCHMARK_CAPTURE(whenFilled, , controllerGoes)->Name("the controller goes")->Apply(sizes<100'000>);
+BENCHMARK_CAPTURE(whenFilled, , mplsGoesAndComes)->Name("MPLS off and on")->Apply(sizes<100'000>);
+BENCHMARK(multicastLabels)->Name("multicast labels")->Apply(sizes<10'000>);
+BENCHMARK(tunnels)->Name("tunnels")->Apply(sizes<10'000>);

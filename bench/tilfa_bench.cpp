@@ -5,10 +5,10 @@
 // each Q node a table with a label for every prefix, so those bindings grow with the square of the network.
 #include "bench/Fecs.h"
 #include "bench/TimedRouter.h"
-#include "platform/routing/HardwareStatus.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
 #include "testbed/CspfService.h"
 #include "testbed/Fib.h"
+#include "testbed/Hardware.h"
 #include "testbed/Igp.h"
 
 namespace {
@@ -24,12 +24,12 @@ class Network : public bench::TimedRouter {
   Network(uint32_t routerCount, uint32_t qNodeCount)
       : routers(routerCount), prefixes(routers * kPrefixesOfARouter), results(qNodeCount * kResultsOfAQNode) {
     config->mplsRoutingIs(true);
-    central<Routing::Hardware::Status>("routing/hardware/status")->nexthopGroupMplsLabelStackSizeIs(6);
+    Testbed::Hardware(*this).features->nexthopGroupMplsLabelStackSizeIs(6);
     igp_.enable(router(routers), srgb(routers));
     fastRerouteIs(true);
     for (uint32_t n = 0; n < kNeighbours; ++n) {
       igp_.neighbourIs(nextHop(n), router(n));
-      fib_.adjacencyIs({{1 + n}, {{nextHop(n).nextHop, nextHop(n).intf}}});
+      fib_.adjacencyIs({1 + n}, {nextHop(n)});
     }
     for (uint32_t n = 0; n < routers; ++n) routerIs(n);
     start();
@@ -158,18 +158,15 @@ BENCHMARK(answers)
     ->Args({routers(250), bench::size(100)})
     ->Args({routers(1000), bench::size(25)})
     ->Args({routers(1000), bench::size(100)})
-    ->Iterations(1)
-    ->Unit(benchmark::kMillisecond);
+    ->Apply(bench::once);
 BENCHMARK(oneResultChanges)
     ->Name("one result changes")
     ->ArgName("routers")
     ->Arg(routers(1000))
     ->Arg(routers(4000))
-    ->Iterations(1)
-    ->Unit(benchmark::kMillisecond);
+    ->Apply(bench::once);
 BENCHMARK(fastRerouteGoesOff)
     ->Name("fast reroute goes off")
     ->ArgNames({"routers", "Q nodes"})
     ->Args({routers(1000), bench::size(100)})
-    ->Iterations(1)
-    ->Unit(benchmark::kMillisecond);
+    ->Apply(bench::once);

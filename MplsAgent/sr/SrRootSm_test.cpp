@@ -259,7 +259,7 @@ TEST_F(SrRootSmTest, ASegmentThatChangesAgainBetweenTwoPeersReachesBoth) {
   start();
   runFor(1);
   bool done = false;
-  const auto observer = Kiv::machine<Observer<CommonLibMemtab::LabelBindingTable::peerLbtLabelAttr>>(
+  const auto observer = Testbed::onChange<CommonLibMemtab::LabelBindingTable::peerLbtLabelAttr>(
       shared<CommonLibMemtab::LabelBindingTable>("mpls/labelBindingTables/isisV4"), [&] {
         if (!std::exchange(done, true)) isis.prefixSegmentIs({far}, {.sid = {11}});
       });
