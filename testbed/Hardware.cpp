@@ -9,7 +9,7 @@ using namespace Mpls;
 void Hardware::report(const std::function<bool()>& now) const {
   std::set<MulticastLfibViaInfoKey> copies;
   for (const LfibViaSet& viaSet : transit->viaSet()) {
-    if (viaSet.key().viaSetType == LfibViaSetType::multicast)
+    if (viaSet.key().isMulticast())
       for (const LfibViaKey& via : viaSet.viaKey()) copies.insert({viaSet.key(), via});
     else if (now())
       status->viaSetIs({viaSet.key(), true});

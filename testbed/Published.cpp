@@ -94,8 +94,7 @@ std::string describe(const LfibStatus& lfib, const LfibViaSetKey& viaSet) {
   const auto found = lfib.viaSetFind(viaSet);
   if (!found) return "missing via set";
   const auto via = [&](const LfibViaKey& key) { return describe(lfib, key); };
-  return text(viaSet.viaSetType == LfibViaSetType::multicast ? "a copy each: " : "",
-              found->viaKeys() ? listed(found->viaKey(), via) : "no via",
+  return text(viaSet.isMulticast() ? "a copy each: " : "", found->viaKeys() ? listed(found->viaKey(), via) : "no via",
               found->backupViaKeys() ? "; backup " + listed(found->backupViaKey(), via) : "");
 }
 

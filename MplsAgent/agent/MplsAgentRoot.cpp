@@ -1,7 +1,5 @@
 #include "MplsAgent/agent/MplsAgentRoot.h"
 
-#include <cerrno>
-
 #include "MplsAgent/agent/RoutingConfigReactor.h"
 #include "MplsAgent/agent/SrIgpReactor.h"
 #include "MplsAgent/agent/SrOptimizationSm.h"
@@ -236,8 +234,7 @@ void MplsAgentRoot::handleNexthopResolutionAllowDefaultRoute() {
 
 void MplsAgentRoot::updateDmaMplsEnable(bool enabled) {
   TRACE_HANDLER(enabled);
-  const std::string command = enabled ? "mpls_enable 1" : "mpls_enable 0";
-  if (ctx_->ioctlDrvInterface->command(command) < 0) TRACE_AT(1, "{} failed with errno: {}", command, errno);
+  ctx_->ioctlDrvInterface->tell(enabled ? "mpls_enable 1" : "mpls_enable 0");
 }
 
 void MplsAgentRoot::updateRunnability() {

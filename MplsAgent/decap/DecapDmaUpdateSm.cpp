@@ -1,7 +1,5 @@
 #include "MplsAgent/decap/DecapDmaUpdateSm.h"
 
-#include <cerrno>
-
 #include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
 
@@ -148,8 +146,7 @@ void DecapDmaUpdateSm::handleMappingDel(Zonet::MplsLabel label) {
 void DecapDmaUpdateSm::handleLabelTerminationMode() {
   TRACE_HANDLER();
   const bool uniform = in_.mplsConfig->labelTerminationMode().ttlMode == Mpls::TtlMode::uniform;
-  const std::string command = uniform ? "mpls_decap_ttl_mode 1" : "mpls_decap_ttl_mode 0";
-  if (ioctlDrvInterface_->command(command) < 0) TRACE_AT(1, "{} failed with errno: {}", command, errno);
+  ioctlDrvInterface_->tell(uniform ? "mpls_decap_ttl_mode 1" : "mpls_decap_ttl_mode 0");
 }
 
 }  // namespace MplsAgent

@@ -61,7 +61,7 @@ class DecapDmaUpdateSm final : public Kiv::StateMachine {
   const Kiv::Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface_;
   const Kiv::Ptr<Mpls::LabelTagVlanMapIoctlHelper> ioctlHelper_;
   // The labels that end in a VRF, with the VLANs last found for each; and the same by VRF and by label.
-  Kiv::Collection<Kiv::MapMember<LabelVrfAf, VrfDecapVlanInfo>> vlanInfo_;
+  Kiv::Map<LabelVrfAf, VrfDecapVlanInfo> vlanInfo_;
   const Kiv::Ptr<VrfDecapEntries> vrfDecapEntry_ = Lumo::make<VrfDecapEntries>("vrfDecapEntry");
   const Kiv::Ptr<LabelEntries> labelEntry_ = Lumo::make<LabelEntries>("labelEntry");
   Zok::FanOut<L3::VrfName, VrfDecapEntryLabelAf> labelsOf_;

@@ -35,7 +35,7 @@ class LfibDecapProgrammedSm final : public Kiv::StateMachine {
   const Kiv::Ptr<LfibDecapProgrammedStatus> decapProgrammedStatus_;
   // The triples that wait, in the order in which they are due, and when each is.
   std::set<std::pair<Kiv::Seconds, Triple>> waiting_;
-  Kiv::Collection<Kiv::MapMember<Triple, Kiv::Seconds>> dueTimes_;
+  Kiv::Map<Triple, Kiv::Seconds> dueTimes_;
   Kiv::Seconds initialSyncCompleteTime_ = Kiv::kNever;  // when the last triple of the first pass is due
   Zok::TimerTask timer_;
 };

@@ -32,7 +32,7 @@ void VrfLabelConfigMergeSm::handleInitialized() {
   TRACE_HANDLER();
   LUMO_ASSERT(!mergedConfig_->vrfLabels() && "merged config should not have any routes on startup");
   LUMO_ASSERT(!mergedConfig_->ready() && "merged config should not be ready on startup");
-  walks_.add(std::array{true}, [this](bool ready) { mergedConfig_->readyIs(ready); });
+  walks_.then([this] { mergedConfig_->readyIs(true); });
 }
 
 void VrfLabelConfigMergeSm::handleConfigDirEntry(const std::string& name, const Kiv::Ptr<Kiv::Entity>& entity) {
@@ -91,10 +91,10 @@ void VrfLabelConfigMergeSm::setOutputForEntry(Zonet::MplsLabel label) {
     if (!entry->dynamic) break;
   }
 
-  if (!conflict)
+  if (conflict)
+    conflicts_.add({label});
+  else
     conflicts_.take(label);
-  else if (!conflicts_.find(label))
-    conflicts_.insert({label});
 
   if (priorityEntry && !conflict) {
     TRACE_DECISION("add merged config entry for {} from source {}", label, chosen->name);

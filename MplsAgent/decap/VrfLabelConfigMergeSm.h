@@ -39,7 +39,7 @@ class VrfLabelConfigMergeSm final : public Kiv::StateMachine {
   const Kiv::Ptr<const Kiv::Dir> configDir_;
   const Input cliConfig_;
   std::map<Source, Input> config_;
-  Kiv::Collection<Kiv::SetMember<Zonet::MplsLabel>> conflicts_;
+  Kiv::Set<Zonet::MplsLabel> conflicts_;
   Zok::WalkQueue walks_;
 };
 

@@ -34,9 +34,8 @@ FibSm::FibSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<FecConfigMap> fecConf
   watch<SrStatus::srRouteAttr>(fib_.srStatus, [this](const Zonet::IpGenPrefix& prefix, const SrRoute* before) {
     handleSrRoute(prefix, before && before->popAndLookup);
   });
-  watch<SrStatus::srRouteForPfxAlgoAttr>(fib_.srStatus, [this](const Mpls::SegmentRouting::PrefixAlgoKey& key) {
-    handleGenFibRoute(key.algorithm ? Fec::prefixAlgoFec(key.prefix, key.algorithm) : Fec(key.prefix));
-  });
+  watch<SrStatus::srRouteForPfxAlgoAttr>(
+      fib_.srStatus, [this](const Mpls::SegmentRouting::PrefixAlgoKey& key) { handleGenFibRoute(buildFec(key)); });
   for (const auto& table : fib_.adjacencies.tables())
     watch<AdjacencyTable::fecAttr>(table, [this, table](const FecId& fecId) { handleFibAdj(*table, fecId); });
 }

@@ -9,8 +9,6 @@ using Mpls::LFib::Source;
 
 TRACE_MODULE("LfibGenSm");
 
-static constexpr Kiv::Seconds kCleanupDelay = 60;
-
 FecTunnels::FecTunnels(Source source, Output prefix, Output flexAlgo, Kiv::Ptr<const FlexAlgo::Config> flexAlgoConfig,
                        const Kiv::Ptr<Zok::TaskScheduler>& scheduler, Kiv::Ptr<Zok::SweepGate> sweepGate)
     : kind_(lfibGenTraits(source).tunnels),
@@ -25,7 +23,7 @@ FecTunnels::FecTunnels(Source source, Output prefix, Output flexAlgo, Kiv::Ptr<c
 
 void FecTunnels::adopt(Zok::WalkQueue& walks, std::function<void()> done) {
   if (prefix_.table->entrys() || (flexAlgo_.table && flexAlgo_.table->entrys())) {
-    cleanupTimer_.start(kCleanupDelay);
+    cleanupTimer_.start(Zok::kSweepDelay);
     TRACE_DECISION("  scheduled cleanup for {}", cleanupTimer_.currentExpirationTime());
   }
   const auto adoptEntry = [this](const Entry& entry) { adopt(entry); };

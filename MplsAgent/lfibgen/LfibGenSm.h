@@ -103,7 +103,7 @@ class LfibGenSm : public Kiv::StateMachine {
 
   bool initialized_ = false;
   // Labels that a FEC had since its last review. The LFIB may still hold routes for them.
-  Kiv::Collection<Kiv::MapMember<Fec, InLabels>> formerLabels_;
+  Kiv::Map<Fec, InLabels> formerLabels_;
   std::bitset<UINT8_MAX + 1> recolored_;  // the algorithms whose FECs a walk is looking for
   OrderedTimeFecColl routeDelayedDelete_;
   Zok::WorkTask deletionTimer_;

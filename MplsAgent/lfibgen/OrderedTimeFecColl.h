@@ -41,7 +41,7 @@ class OrderedTimeFecColl {
   }
 
  private:
-  Kiv::Collection<Kiv::MapMember<Mpls::FwdEqvClass, Kiv::Seconds>> fecTime_;
+  Kiv::Map<Mpls::FwdEqvClass, Kiv::Seconds> fecTime_;
   std::deque<TimeFecPair> timeFecPair_;  // with those that have gone meanwhile
 };
 

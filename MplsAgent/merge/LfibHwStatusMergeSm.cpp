@@ -31,7 +31,7 @@ LfibHwStatusMergeSm::LfibHwStatusMergeSm(Kiv::Ptr<const LfibHwStatus> transitLfi
   watch<LfibViaSetKeyRouteKeyInfoColl::linkAttr>(
       merged_.routes, [this](const auto& link) { handleRouteKeyViaSetKeyViaKeyMapping(link.value, link.key); });
   watch<LfibViaSetKeyViaKeyInfoColl::linkAttr>(merged_.vias, [this](const auto& link) {
-    if (link.key.viaSetType == LfibViaSetType::multicast) updateMcastVia({link.key, link.value});
+    if (link.key.isMulticast()) updateMcastVia({link.key, link.value});
   });
 }
 
@@ -79,7 +79,7 @@ LfibViaSetKey LfibHwStatusMergeSm::updateUnprogrammedRoute(const RouteKey& key) 
 }
 
 void LfibHwStatusMergeSm::updateViasOf(const LfibViaSetKey& key) {
-  if (key.viaSetType != LfibViaSetType::multicast) return updateViaSet(key);
+  if (!key.isMulticast()) return updateViaSet(key);
   for (const Mpls::LfibViaKey& via : merged_.vias->values(key)) updateMcastVia({key, via});
 }
 
@@ -95,7 +95,7 @@ void LfibHwStatusMergeSm::updateMcastVia(const LfibViaSetKeyViaKey& key) {
   TRACE_HANDLER(key.viaSetKey, key.viaKey);
   update<LfibHwStatus::mcastViaAttr>("mcastVia", key, [&](const Input& input) {
     TRACE_AT(5, "Getting mcastVia from {}", input.name);
-    return key.viaSetKey.viaSetType == LfibViaSetType::multicast && merged_.vias->linkHas(key.viaSetKey, key.viaKey) &&
+    return key.viaSetKey.isMulticast() && merged_.vias->linkHas(key.viaSetKey, key.viaKey) &&
            viaSetKeyViaKeyMapsToProgrammedRoute(key.viaSetKey, input);
   });
 }

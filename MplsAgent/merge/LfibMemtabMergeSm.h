@@ -52,7 +52,7 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
   const Kiv::Ptr<const Mpls::Config> mplsConfig_;
   std::array<Kiv::Ptr<const Mpls::LfibStatus>, static_cast<size_t>(Source::debug) + 1> inputs_;  // by source
   // Labels without a merged route although sources have one: the lowest-numbered one's names another source.
-  Kiv::Collection<Kiv::MapMember<Mpls::RouteKey, Source>> mismatched_;
+  Kiv::Map<Mpls::RouteKey, Source> mismatched_;
   const Kiv::Ptr<Dot1qKeys> dot1qKeys_ = Lumo::make<Dot1qKeys>("dot1qKeys");  // that have come from each
   Zok::WalkQueue walks_;
 };

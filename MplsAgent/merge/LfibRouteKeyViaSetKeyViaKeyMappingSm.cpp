@@ -9,8 +9,6 @@ namespace {
 
 TRACE_MODULE("LfibRouteKeyViaSetKeyViaKeyMappingSm");
 
-bool isMulticast(const Mpls::LfibViaSetKey& key) { return key.viaSetType == Mpls::LfibViaSetType::multicast; }
-
 bool looksUp(const Mpls::LfibViaKey& key) {
   return key.viaType == Mpls::LfibViaType::ipLookup || key.viaType == Mpls::LfibViaType::multicastIpLookup;
 }
@@ -26,10 +24,10 @@ LfibRouteKeyViaSetKeyViaKeyMappingSm::LfibRouteKeyViaSetKeyViaKeyMappingSm(
     Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> mcastDecapMap)
     : routes_(std::move(routes)), lfib_(std::move(lfib)), map_(std::move(mcastDecapMap)) {
   watch<LfibViaSetKeyRouteKeyInfoColl::linkAttr>(routes_, [this](const auto& link) {
-    if (isMulticast(link.key)) handleViaSetKeyRouteKeyInfo(link.key, link.value);
+    if (link.key.isMulticast()) handleViaSetKeyRouteKeyInfo(link.key, link.value);
   });
   watch<Mpls::LfibStatus::viaSetAttr>(lfib_, [this](const Mpls::LfibViaSetKey& key, const Mpls::LfibViaSet* before) {
-    if (isMulticast(key)) handleViaSet(key, before);
+    if (key.isMulticast()) handleViaSet(key, before);
   });
 }
 
@@ -37,7 +35,7 @@ void LfibRouteKeyViaSetKeyViaKeyMappingSm::handleInitialized() {
   TRACE_HANDLER();
   for (const auto& [routeKey, pair] : map_->forward()->links()) processRouteKeyViaSetKeyViaKey(routeKey, pair);
   for (const auto& [viaSetKey, routeKey] : routes_->links())
-    if (isMulticast(viaSetKey)) handleViaSetKeyRouteKeyInfo(viaSetKey, routeKey);
+    if (viaSetKey.isMulticast()) handleViaSetKeyRouteKeyInfo(viaSetKey, routeKey);
 }
 
 // Only for a via that comes or goes are the routes looked at: a tree may have many, and its branches change often.

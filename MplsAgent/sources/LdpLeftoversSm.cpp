@@ -6,8 +6,6 @@ namespace MplsAgent {
 
 TRACE_MODULE("LdpMplsLibSm");
 
-static constexpr Kiv::Seconds kLeftoverTime = 60;
-
 LdpLeftoversSm::LdpLeftoversSm(Inputs inputs, const Kiv::Ptr<Zok::TaskScheduler>& scheduler,
                                Kiv::Ptr<Zok::SweepGate> sweepGate)
     : in_(std::move(inputs)),
@@ -18,7 +16,7 @@ LdpLeftoversSm::LdpLeftoversSm(Inputs inputs, const Kiv::Ptr<Zok::TaskScheduler>
 }
 
 void LdpLeftoversSm::handleInitialized() {
-  timer_.start(kLeftoverTime);
+  timer_.start(Zok::kSweepDelay);
   handleInputs();
 }
 

@@ -8,8 +8,6 @@ using Zonet::IpGenPrefix;
 
 TRACE_MODULE("LfibNexthopConfigSm");
 
-static constexpr Kiv::Seconds kCleanupDelay = 60;
-
 LfibNexthopConfigSm::LfibNexthopConfigSm(Ptr<const FecConfigMap> fecs, Ptr<Routing::NexthopVrfConfig> nexthopConfigs,
                                          const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate)
     : fecs_(std::move(fecs)),
@@ -21,7 +19,7 @@ LfibNexthopConfigSm::LfibNexthopConfigSm(Ptr<const FecConfigMap> fecs, Ptr<Routi
 }
 
 void LfibNexthopConfigSm::handleInitialized() {
-  if (nexthopConfigs_->nexthops()) cleanupTimer_.start(kCleanupDelay);
+  if (nexthopConfigs_->nexthops()) cleanupTimer_.start(Zok::kSweepDelay);
   for (const FecConfig& fecConfig : fecs_->fecConfig()) handleFecConfig(fecConfig.fwdEqvClass());
 }
 

@@ -97,7 +97,7 @@ void LfibNexthopStatusSm::processNexthop(const IpGenAddr& address) {
 FecConfigNexthopStatus::Vias LfibNexthopStatusSm::usableVias(const Routing::NexthopResolverIdVia& vias) {
   FecConfigNexthopStatus::Vias usable;
   for (const NexthopResolverVia& via : vias) {
-    if (Zonet::InternalIntfId::isInternalIntfId(via.intf) || Zonet::MgmtIntfId::isMgmtIntfId(via.intf)) {
+    if (Interface::isManagementOrInternalInterface(via.intf)) {
       TRACE_DECISION("Skip unusable intfId {}, {}", via.nextHop, via.intf);
     } else if (via.mplsLabel.isOnWire()) {
       TRACE_DECISION("Skip valid label {}, {}, {}", via.nextHop, via.intf, via.mplsLabel);

@@ -43,9 +43,8 @@ void ViaSetToVia::addChildren(const LfibStatus& lfib, const Mpls::LfibViaSetKey&
                               std::vector<Mpls::LfibViaKey>& to) {
   const auto* found = LfibStatus::viaSetAttr::read(lfib, viaSet);
   if (!found) return;
-  for (const auto& vias : {found->viaKey(), found->backupViaKey()})
-    for (const Mpls::LfibViaKey& via : vias)
-      if (via) to.push_back(via);
+  for (const Mpls::LfibViaKey& via : found->viaAndBackupKey())
+    if (via) to.push_back(via);
 }
 
 void ViaToDot1qVlan::addChildren(const LfibStatus& lfib, const Mpls::LfibViaKey& via,

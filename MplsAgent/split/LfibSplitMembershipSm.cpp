@@ -48,7 +48,7 @@ void LfibSplitMembershipSm<Children, Splits, Output>::handleLfibSplit(const Pare
   if (std::exchange(moves.oneWaits, true)) return;
   ++moves.unfinished;
   if (holding_.holds) holding_.holds->linkIs({}, parent);
-  largeFamilies_.add(std::array{parent}, [this](const Parent& due) { beginMove(due); });
+  largeFamilies_.then([this, parent] { beginMove(parent); });
 }
 
 template <class Children, class Splits, class Output>

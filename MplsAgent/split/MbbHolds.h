@@ -9,9 +9,7 @@ namespace MplsAgent {
 inline constexpr LfibSplitType reportedSplits[] = {LfibSplitType::transit, LfibSplitType::decap};
 
 // False also for a route that is absent.
-inline bool isMulticast(const Mpls::LfibRoute* route) {
-  return route && route->viaSetKey.viaSetType == Mpls::LfibViaSetType::multicast;
-}
+inline bool isMulticast(const Mpls::LfibRoute* route) { return route && route->viaSetKey.isMulticast(); }
 inline bool isMulticast(const Mpls::LfibStatus& lfib, const Mpls::RouteKey& key) {
   return isMulticast(Mpls::LfibStatus::lfibRouteAttr::read(lfib, key));
 }

@@ -34,8 +34,7 @@ void ViaSetKeyViaKeySm::handleInitialized() {
 void ViaSetKeyViaKeySm::handleViaSet(const Mpls::LfibViaSetKey& key) {
   TRACE_HANDLER(key);
   const LfibViaSet now = lfib_->viaSet(key);
-  for (const auto& vias : {now.viaKey(), now.backupViaKey()})
-    for (const LfibViaKey& via : vias) processViaSetKeyViaKey(key, via);
+  for (const LfibViaKey& via : now.viaAndBackupKey()) processViaSetKeyViaKey(key, via);
   for (const LfibViaKey& via : output_->values(key))
     if (!lists(now, via)) processViaSetKeyViaKey(key, via);
 }

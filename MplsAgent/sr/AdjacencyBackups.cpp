@@ -1,6 +1,5 @@
 #include "MplsAgent/sr/AdjacencyBackups.h"
 
-#include "MplsAgent/sr/AdjacencyVias.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
@@ -100,7 +99,7 @@ TiLfa::Backup AdjacencyBackups::computeTiLfaTunnelForAdjacencySegment(const Segm
     return {};
   }
   const RouterId qNode = qNodeRouterId(repairVia->qNode, segment.rtrid());
-  const MplsLabel qNodeLabel = isSelfOriginated(*srIgpCtx_->srCorestoreStatus(), segment)
+  const MplsLabel qNodeLabel = srIgpCtx_->srCorestoreStatus()->isSelfOriginated(segment)
                                    ? getQNodeLabelForSelfOriginatedAdjacencySegment(segment, qNode)
                                    : getQNodeLabelForRemoteGlobalAdjacencySegment(segment, qNode);
   if (!qNodeLabel) {

@@ -25,10 +25,9 @@ Mpls::Via buildVia(const Mpls::FibVia& nextHop, MplsLabelAction action, MplsLabe
 // What becomes of each next hop of one segment.
 struct NextHopRule {
   void apply(const Mpls::FibVia& nextHop, AdjacencyVias& vias) const {
-    if (isSelfOriginated(corestoreStatus, segment))
+    if (corestoreStatus.isSelfOriginated(segment))
       return vias.viaSet.viaIs(buildVia(nextHop, MplsLabelAction::pop, MplsLabel::implicitNull));
-    const auto& nhIpTable = corestoreStatus.nhIpTable();
-    const Mpls::RouterId neighbour = nhIpTable ? nhIpTable->routerIdFromVia(nextHop) : Mpls::RouterId();
+    const Mpls::RouterId neighbour = corestoreStatus.routerIdFromVia(nextHop);
     const bool global = !segment.flags().isLocal;
     if (!sid.isValue || (global && !neighbour)) vias.dependsOn.push_back(nextHop.nextHop);
     const MplsLabel label = !global || validGlobalAdjSid(neighbour) ? labelAt(neighbour) : MplsLabel();

@@ -21,12 +21,6 @@ struct AdjacencyVias {
   std::vector<Zonet::IpGenAddr> dependsOn;
 };
 
-// Whether the segment is an adjacency of this router.
-inline bool isSelfOriginated(const Mpls::SegmentRouting::Status& status,
-                             const Mpls::SegmentRouting::AdjacencySegment& segment) {
-  return status.routerIdHas(segment.rtrid());
-}
-
 // Over the next hops of the FIB's adjacency.
 AdjacencyVias buildMplsViaSetFromFec(const Mpls::SegmentRouting::Status& corestoreStatus,
                                      const Memtab::SegmentRouting::Status& memtabStatus,

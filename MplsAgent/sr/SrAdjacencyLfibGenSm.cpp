@@ -111,7 +111,7 @@ void SrAdjacencyLfibGenSm::handlePeerLabelRange(const Mpls::RouterId& router) {
 // Another router's segment has a backup only while its Q node has an SRGB, even if its SID is a label value.
 void SrAdjacencyLfibGenSm::reviewSegmentsThatReadSrgbs() {
   walks_.addOnce(corestoreStatus_->adjacencySegment(), [this](const Segment& segment) {
-    if (!segment.key().sid.isValue || !isSelfOriginated(*corestoreStatus_, segment))
+    if (!segment.key().sid.isValue || !corestoreStatus_->isSelfOriginated(segment))
       handleAdjacencySegment(segment.key());
   });
 }
@@ -119,7 +119,7 @@ void SrAdjacencyLfibGenSm::reviewSegmentsThatReadSrgbs() {
 void SrAdjacencyLfibGenSm::handleNhIpTable() {
   TRACE_HANDLER();
   walks_.addOnce(corestoreStatus_->adjacencySegment(), [this](const Segment& segment) {
-    if (!isSelfOriginated(*corestoreStatus_, segment)) handleAdjacencySegment(segment.key());
+    if (!corestoreStatus_->isSelfOriginated(segment)) handleAdjacencySegment(segment.key());
   });
 }
 

@@ -25,7 +25,7 @@ SrIgpTiLfaSm::SrIgpTiLfaSm(const SrIgpMplsSource& igp, const SrInputs& inputs)
 }
 
 void SrIgpTiLfaSm::handleInitialized() {
-  leftoverTask_.start(SrPublishedTablesSm::kLeftoverTime);
+  leftoverTask_.start(Zok::kSweepDelay);
   updateTiLfaSms();
 }
 
@@ -61,10 +61,8 @@ Kiv::Ptr<TiLfa::DedupTunnelTable> makeDedupTiLfaTunnelTable(const SrInputs& inpu
     tunnels->handleLeftover({Zonet::DynamicTunnelIntfId::tunnelId(intf)});
   };
   Mpls::LfibStatus::mplsViaAttr::forEach(*inputs.transitLfib, [&](const auto& via) { handleIntf(via.intf); });
-  Mpls::LfibStatus::extFecViaAttr::forEach(*inputs.transitLfib, [&](const auto& via) {
-    const uint64_t tunnelId = via.fecId.value - Memtab::Fib::FecId::tunnelIdToFecId(0).value;
-    if (tunnelId >> 56 == 0) tunnels->handleLeftover({tunnelId});
-  });
+  Mpls::LfibStatus::extFecViaAttr::forEach(*inputs.transitLfib,
+                                           [&](const auto& via) { tunnels->handleLeftover({via.fecId.tunnelId()}); });
   const Tunnel::TunnelTable::TunnelTableMounter mounter(inputs.memtab.store());
   for (const SrIgpMplsSource& igp : kSrIgps)
     for (const auto id : {igp.tunnelTableId, igp.flexAlgoTunnelTableId})

@@ -27,7 +27,7 @@ void SrPublishedTablesSm::handleInitialized() {
   if (srContext_->srIgpCtxHas(std::string(igp_.igpName)))
     handleSrIgpCtx();
   else
-    leftoverTask_.start(kLeftoverTime);
+    leftoverTask_.start(Zok::kSweepDelay);
 }
 
 // A producer without tables withdraws what it finds.

@@ -16,8 +16,6 @@ namespace MplsAgent {
 // IGP may still be on its way, and until then others forward by it.
 class SrPublishedTablesSm final : public Kiv::StateMachine {
  public:
-  static constexpr Kiv::Seconds kLeftoverTime = 60;
-
   SrPublishedTablesSm(const SrIgpMplsSource& igp, Kiv::Ptr<const SrContext> srContext, AgentBase::Mounts memtab,
                       Kiv::Ptr<Zok::TaskScheduler> scheduler, Kiv::Ptr<Zok::SweepGate> sweepGate);
 

@@ -127,18 +127,12 @@ FecConfig::Lsr FecConfig::lsr(Kiv::Interned<Mpls::RouterId> router) const {
 }
 
 void FecConfig::lsrIs(const Lsr& now) {
-  const auto index = place(lsrs_, now.router) - lsrs_.begin();
-  if (index == lsrs_.size() || lsrs_.begin()[index].router != now.router) {
-    lsrs_.push_back({now.router});
-    std::rotate(lsrs_.begin() + index, lsrs_.end() - 1, lsrs_.end());
-  }
-  Lsr* at = lsrs_.begin() + index;
+  Lsr* at = place(lsrs_, now.router);
+  if (at == lsrs_.end() || at->router != now.router) at = lsrs_.insert(at, {now.router});
   if (at->vias && at->mapped) --mappedDownstream_;
   if (now.vias && now.mapped) ++mappedDownstream_;
   *at = now;
-  if (now.vias || now.mapped) return;
-  std::rotate(at, at + 1, lsrs_.end());
-  lsrs_.pop_back();
+  if (!now.vias && !now.mapped) lsrs_.erase(at);
 }
 
 bool FecConfig::countVia(Kiv::Interned<Mpls::RouterId> router, bool more) {
@@ -159,17 +153,12 @@ FecConfig::Hop* FecConfig::find(const Mpls::FibVia& via) {
 }
 
 FecConfig::Hop& FecConfig::findOrAdd(const Mpls::FibVia& via) {
-  if (Hop* hop = find(via)) return *hop;
-  const auto index = place(hops_, via) - hops_.begin();
-  hops_.push_back({via});
-  std::rotate(hops_.begin() + index, hops_.end() - 1, hops_.end());
-  return hops_.begin()[index];
+  Hop* hop = place(hops_, via);
+  return hop != hops_.end() && hop->via == via ? *hop : *hops_.insert(hop, {via});
 }
 
 void FecConfig::removeIfUnused(Hop& hop) {
-  if (hop.inRoute || hop.usable) return;
-  std::rotate(&hop, &hop + 1, hops_.end());
-  hops_.pop_back();
+  if (!hop.inRoute && !hop.usable) hops_.erase(&hop);
 }
 
 }  // namespace MplsAgent

@@ -49,22 +49,14 @@ class FecConfig final : public Kiv::Entity {
 
   // mappedLsr: peers that have sent a label for the FEC. FecConfigSm keeps only those of downstreamLsr here: no other
   // matters, and to find them it would have to ask every peer for every FEC.
-  struct mappedLsrAttr {
-    using Key = Mpls::RouterId;
-    using Before = void;
-    static uint32_t id() { return Kiv::attributeId<mappedLsrAttr>; }
-  };
+  KIV_NOTICES(Mpls::RouterId, mappedLsr)
   Peers mappedLsr() const;
   bool mappedLsrHas(const Mpls::RouterId& router) const;
   void mappedLsrIs(const Mpls::RouterId& router);
   void mappedLsrDel(const Mpls::RouterId& router);
 
   // viaAllIntf: the vias of the FEC's route on any interface. Whoever resolves the route writes them.
-  struct viaAllIntfAttr {
-    using Key = Mpls::FibVia;
-    using Before = void;
-    static uint32_t id() { return Kiv::attributeId<viaAllIntfAttr>; }
-  };
+  KIV_NOTICES(Mpls::FibVia, viaAllIntf)
   Vias viaAllIntf() const;
   bool viaAllIntfHas(const Mpls::FibVia& via) const;
   bool viaAllIntfLeadsTo(const Zonet::IpGenAddr& nextHop) const;
@@ -81,11 +73,7 @@ class FecConfig final : public Kiv::Entity {
   Mpls::RouterId viaRouterIdMapping(const Mpls::FibVia& via) const;
 
   // downstreamLsr: the known routers behind `via`, each once. It changes with them.
-  struct downstreamLsrAttr {
-    using Key = Mpls::RouterId;
-    using Before = void;
-    static uint32_t id() { return Kiv::attributeId<downstreamLsrAttr>; }
-  };
+  KIV_NOTICES(Mpls::RouterId, downstreamLsr)
   Routers downstreamLsr() const;
   bool downstreamLsrHas(const Mpls::RouterId& router) const;
   // Whether one of them is in mappedLsr.

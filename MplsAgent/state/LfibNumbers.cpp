@@ -20,8 +20,7 @@ LfibNumbers::LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outpu
     LfibStatus::lfibRouteAttr::forEach(*lfib, [&](const Mpls::LfibRoute& route) { viaSetNamed(route.viaSetKey); });
     LfibStatus::viaSetAttr::forEach(*lfib, [&](const Mpls::LfibViaSet& viaSet) {
       viaSetNamed(viaSet.key());
-      for (const Mpls::LfibViaKey& via : viaSet.viaKey()) viaNamed(via);
-      for (const Mpls::LfibViaKey& via : viaSet.backupViaKey()) viaNamed(via);
+      for (const Mpls::LfibViaKey& via : viaSet.viaAndBackupKey()) viaNamed(via);
     });
     LfibStatus::viaTables(
         [&]<class Table>() { Table::forEach(*lfib, [&](const auto& via) { viaNamed(via.viaKey); }); });

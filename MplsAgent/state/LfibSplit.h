@@ -57,11 +57,7 @@ using LfibViaKeyDot1qVlanKeyInfoColl = Kiv::Relation<Mpls::LfibViaKey, Mpls::Lfi
 // The one split of each via set.
 class LfibViaSetKeyLfibSplitInfoColl final : public Kiv::Entity {
  public:
-  struct keyAttr {
-    using Key = ViaSetKeyLfibSplitPair;
-    using Before = void;
-    static uint32_t id() { return Kiv::attributeId<keyAttr>; }
-  };
+  KIV_NOTICES(ViaSetKeyLfibSplitPair, key)
 
   explicit LfibViaSetKeyLfibSplitInfoColl(std::string name) : name_(std::move(name)) {}
 

@@ -14,7 +14,7 @@ class DownstreamRouter final : public Kiv::Entity {
   KIV_KEY(Mpls::RouterId, routerId)
   // The next hops behind which it is.
   KIV_SET(Mpls::FibVia, fibVia)
-  // The repair paths that begin at it.
+  // The repair paths that end at it: it is their Q node.
   KIV_SET(Cspf::Lfa::PqIdx, v4PqIdx)
   KIV_SET(Cspf::Lfa::PqIdx, v6PqIdx)
 };

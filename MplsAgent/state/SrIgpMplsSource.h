@@ -10,7 +10,7 @@
 namespace MplsAgent {
 
 // An IGP that runs segment routing: its label sources, and where the agent publishes for it. What an IGP lacks is
-// `none`, or has no name.
+// `none`, or has no name. The sources that stitch it to other protocols need only their rows in LfibGenTraits.
 struct SrIgpMplsSource {
   using Source = Mpls::LFib::Source;
   using TunnelTableId = Tunnel::TunnelTable::TunnelTableIdentifier;
@@ -18,7 +18,6 @@ struct SrIgpMplsSource {
   std::string_view igpName;
   Cspf::IgpSource igpSource;
   Source v4Pfx{}, v4Adj{}, v6Pfx{}, v6Adj{};
-  Source srToLdp{}, ldpToSr{}, srToBgpLu{}, bgpLuToSr{};
   Source srProxySegDefaultPop{};
   std::string_view v4TableName, v6TableName;
   TunnelTableId tunnelTableId{}, flexAlgoTunnelTableId{};
@@ -42,10 +41,6 @@ inline constexpr SrIgpMplsSource kSrIgps[] = {
      .v4Adj = Mpls::LFib::Source::isisSrV4Adjacency,
      .v6Pfx = Mpls::LFib::Source::isisSrV6Prefix,
      .v6Adj = Mpls::LFib::Source::isisSrV6Adjacency,
-     .srToLdp = Mpls::LFib::Source::isisSrToLdp,
-     .ldpToSr = Mpls::LFib::Source::ldpToIsisSr,
-     .srToBgpLu = Mpls::LFib::Source::isisSrToBgpLu,
-     .bgpLuToSr = Mpls::LFib::Source::bgpLuToIsisSr,
      .srProxySegDefaultPop = Mpls::LFib::Source::isisProxySegment,
      .v4TableName = "isisV4",
      .v6TableName = "isisV6",
@@ -55,8 +50,6 @@ inline constexpr SrIgpMplsSource kSrIgps[] = {
      .igpSource = Cspf::IgpSource::ospf,
      .v4Pfx = Mpls::LFib::Source::ospfSrV4Prefix,
      .v4Adj = Mpls::LFib::Source::ospfSrV4Adjacency,
-     .srToLdp = Mpls::LFib::Source::ospfSrToLdp,
-     .ldpToSr = Mpls::LFib::Source::ldpToOspfSr,
      .srProxySegDefaultPop = Mpls::LFib::Source::ospfProxySegment,
      .v4TableName = "ospf",
      .tunnelTableId = SrIgpMplsSource::TunnelTableId::ospfSr},

@@ -211,7 +211,6 @@ void MplsConfigSm::finishResolveRouteReview() {
 
 void MplsConfigSm::updateRoute(const Rkm& rkm) {
   TRACE_HANDLER();
-  ++updated_;
   const Mpls::LfibRoute* published = LfibStatus::lfibRouteAttr::read(*lfibWriter_->lfib(), rkm.routeKey);
   const RouteToResolvedViaSet* best = bestRoute(rkm.routeKey);
   if (!best) {
@@ -229,8 +228,8 @@ void MplsConfigSm::updateRoute(const Rkm& rkm) {
 
 void MplsConfigSm::finishUpdateRouteReview() {
   if (updateRoute_.pending() > 0) TRACE_DECISION("Re-scheduling since routes pending updates");
-  TRACE_DECISION("Review finished (Route updates: {}, Pending route updates: {})", updated_, updateRoute_.pending());
-  updated_ = 0;
+  TRACE_DECISION("Review finished (Route updates: {}, Pending route updates: {})", updateRoute_.reviewed(),
+                 updateRoute_.pending());
 }
 
 // The resolved route of the lowest metric; null when none is resolved.

@@ -80,7 +80,7 @@ class MplsConfigSm final : public Kiv::StateMachine {
   Dependencies<Rkm, Zonet::IpGenAddr> bgpPeerMonitoredRoute_;
 
   Zok::ReviewQueue<Rkm> resolveRoute_, updateRoute_;
-  uint32_t resolved_ = 0, updated_ = 0;  // in the present run
+  uint32_t resolved_ = 0;  // in the present run of the queue, or by the walk of a restart
   Zok::WalkQueue walks_;
   bool restarting_ = false;
 };

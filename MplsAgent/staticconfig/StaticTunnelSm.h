@@ -35,7 +35,7 @@ class StaticTunnelSm final : public Kiv::StateMachine {
   const Ptr<const Ip::Status> ipStatus_;
   const Ptr<const Ip6::Status> ip6Status_;
   uint64_t nextStaticTunnelIndex_ = 1;
-  Kiv::Collection<Kiv::MapMember<std::string, TunnelId>> tunnelNameToTunnelId_;
+  Kiv::Map<std::string, TunnelId> tunnelNameToTunnelId_;
   Dependencies<std::string, Zonet::IntfId> tunnelNameToIntfId_;
 };
 

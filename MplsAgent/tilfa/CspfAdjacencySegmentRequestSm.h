@@ -21,7 +21,7 @@ class CspfAdjacencySegmentRequestSm final : public SegmentRequestSm<Mpls::Segmen
   void handleAllSegments();
   void handleAdjacencySegment(const Key& key);
   bool adjacencySegmentNeedsProtection(const Ptr<const Segment>& segment) const;
-  bool isOwn(const Segment& segment) const { return srCorestoreStatus_->routerIdHas(segment.rtrid()); }
+  bool isOwn(const Segment& segment) const { return srCorestoreStatus_->isSelfOriginated(segment); }
 
   void addOrDeletePathConfig(const Key& key) override;
   void addPathConfig(const Segment& segment, Mode mode);

@@ -6,12 +6,7 @@ namespace MplsAgent::TiLfa {
 
 using Lumo::Ptr;
 
-// The router behind a next hop. The empty id while the IGP doesn't say.
-inline Mpls::RouterId routerIdFromVia(const Mpls::SegmentRouting::Status& igp, const Mpls::FibVia& via) {
-  return igp.nhIpTable() ? igp.nhIpTable()->routerIdFromVia(via) : Mpls::RouterId();
-}
-
-// A machine whose output depends on routerIdFromVia().
+// A machine whose output depends on an IGP's routerIdFromVia().
 class NeighbourReaderSm : public Kiv::StateMachine {
  protected:
   // Calls changed(address) when the answer may be another for a next hop with that address, on whichever interface: an

@@ -26,7 +26,7 @@ class NodeSegmentReverseMapper final : public Kiv::StateMachine {
   const Zonet::AddressFamily af_;
   const Memtab::SegmentRouting::PrefixSegments segments_;
   const Ptr<RouterToNodeSegmentMapPerAlgo> output_;
-  Kiv::Collection<Kiv::MapMember<PrefixAlgoKey, Mpls::RouterId>> prefixToOriginatorCache_;
+  Kiv::Map<PrefixAlgoKey, Mpls::RouterId> prefixToOriginatorCache_;
 };
 
 }  // namespace MplsAgent::TiLfa

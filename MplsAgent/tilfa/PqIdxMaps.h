@@ -47,7 +47,7 @@ class PqIdxToPathKeyMap final : public Lumo::Object {
 
   const Ptr<PathKeys> pathKeys_ = Lumo::make<PathKeys>("pathKeyMap");
   const Ptr<AlgoSet> algoSet_ = Lumo::make<AlgoSet>("algoSet");
-  Kiv::Collection<Kiv::MapMember<Cspf::PathKey, PqIdxAlgoKey>> pathKeyCache_;
+  Kiv::Map<Cspf::PathKey, PqIdxAlgoKey> pathKeyCache_;
 };
 
 }  // namespace MplsAgent::TiLfa

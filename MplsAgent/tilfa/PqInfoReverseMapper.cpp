@@ -17,8 +17,7 @@ PqInfoReverseMapper::PqInfoReverseMapper(CspfResponseInputs inputs, Ptr<PRouterT
       pkReviewQueue_(this, in_.scheduler, stringValue(in_.af) + "-pqInfoReverseMapper",
                      [this](const PathKey& pathKey) { reviewPathKey(pathKey); }) {
   pkReviewQueue_.endOfRunIs([this] {
-    TRACE_DECISION("{} Processed {} path keys from the queue in this walk", in_.af, processed_);
-    processed_ = 0;
+    TRACE_DECISION("{} Processed {} path keys from the queue in this walk", in_.af, pkReviewQueue_.reviewed());
   });
   const auto queue = [this](const PathKey& pathKey) { addPathKeyToReviewQueue(pathKey); };
   watch<Cspf::Status::pqInfoAttr>(in_.cspfStatus, [this](PqIdx pqIdx) { handlePqInfo(pqIdx); });
@@ -64,7 +63,7 @@ void PqInfoReverseMapper::addPathKeyToReviewQueue(const PathKey& pathKey) {
 }
 
 void PqInfoReverseMapper::reviewPathKey(const PathKey& pathKey) {
-  if (processed_++ == 0) TRACE_DECISION("PqInfoReverseMapperSm walk is running");
+  if (pkReviewQueue_.reviewed() == 1) TRACE_DECISION("PqInfoReverseMapperSm walk is running");
   TRACE_DECISION("{}, Processing path key dst: {}, id: {} from review queue", in_.af, pathKey.dst, pathKey.id);
   const auto status = in_.cspfStatus->pathStatusFind(pathKey);
   const auto algorithm = algorithmOf(pathKey);

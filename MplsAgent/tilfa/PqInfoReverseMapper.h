@@ -29,9 +29,8 @@ class PqInfoReverseMapper final : public Kiv::StateMachine {
   const CspfResponseInputs in_;
   const Ptr<PRouterToPqIdxMap> pRouterToPqIdxMap_;
   const Ptr<PqIdxToPathKeyMap> pqIdxToPathKeyMap_;
-  Kiv::Collection<Kiv::MapMember<PqIdx, Ends>> pqInfoCache_;
+  Kiv::Map<PqIdx, Ends> pqInfoCache_;
   Zok::ReviewQueue<Cspf::PathKey> pkReviewQueue_;
-  uint32_t processed_ = 0;  // in this run of the queue
 };
 
 }  // namespace MplsAgent::TiLfa

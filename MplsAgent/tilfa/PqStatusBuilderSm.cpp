@@ -43,8 +43,7 @@ PqStatusBuilderSm::PqStatusBuilderSm(const CspfResponseInputs& inputs, Ptr<const
                    [this](const PqIdxAlgoKey& key) { review(key); }) {
   if (!labels_.plbtColl) Lumo::fatal("srIgpCtx()->plbt( af() ) != NULL");
   reviewQueue_.endOfRunIs([this] {
-    TRACE_DECISION("{} Processed {} PqIdxs on the review queue in this walk", in_.af, processed_);
-    processed_ = 0;
+    TRACE_DECISION("{} Processed {} PqIdxs on the review queue in this walk", in_.af, reviewQueue_.reviewed());
   });
   using AlgoSet = PqIdxToPathKeyMap::AlgoSet;
   watch<Cspf::Status::pqInfoAttr>(in_.cspfStatus, [this](PqIdx pqIdx) { handlePqInfo(pqIdx); });
@@ -242,7 +241,7 @@ void PqStatusBuilderSm::reviewQueueIs(const PqIdxAlgoKey& key) {
 }
 
 void PqStatusBuilderSm::review(const PqIdxAlgoKey& key) {
-  if (processed_++ == 0) TRACE_DECISION("PqStatusBuilderSm walk is running");
+  if (reviewQueue_.reviewed() == 1) TRACE_DECISION("PqStatusBuilderSm walk is running");
   TRACE_DECISION("{}, Processing pqIdx: {}, algo: {} from review queue", in_.af, key.pqIdx, key.algo);
   const PqInfo* result = findPqInfo(*in_.cspfStatus, key.pqIdx);
   if (!result) {

@@ -60,7 +60,6 @@ class PqStatusBuilderSm final : public NeighbourReaderSm {
   uint8_t nexthopGroupMplsLabelStackSize_;
   Kiv::Seconds lastUpdatedTime_ = -Kiv::kNever;  // of the latest repair via
   Zok::ReviewQueue<PqIdxAlgoKey> reviewQueue_;
-  uint32_t processed_ = 0;  // in this run of the queue
 };
 
 }  // namespace MplsAgent::TiLfa

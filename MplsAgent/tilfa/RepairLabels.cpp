@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "MplsAgent/tilfa/NeighbourReaderSm.h"
 #include "MplsAgent/tilfa/RepairPath.h"
 #include "platform/trace/Trace.h"
 
@@ -158,7 +157,7 @@ bool prependConnectingAdjSidLabel(const RepairLabels& in, const PqInfo& result, 
 }  // namespace
 
 RouterId RepairLabels::getFirstHopRouter(const PqInfo& result) const {
-  return routerIdFromVia(*srCorestoreStatus, {.nextHop = result.nextHop, .intf = result.nextHopIntf});
+  return srCorestoreStatus->routerIdFromVia({.nextHop = result.nextHop, .intf = result.nextHopIntf});
 }
 
 BoundedMplsLabelStack RepairLabels::getRepairLabelStack(const PqInfo& result, uint8_t algo) const {

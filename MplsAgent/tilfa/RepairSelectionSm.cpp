@@ -53,7 +53,7 @@ void RepairSelectionSm<SegmentKey>::handlePathConfigInfo(const SegmentKey& key) 
 template <class SegmentKey>
 bool RepairSelectionSm<SegmentKey>::withholds(const SegmentKey& key) {
   if (!Kiv::getToggleState("IgpAgnosticUloop", "IgpLib.json") || !isPrimaryPathIntfPresentInMvConfig(key)) return false;
-  if (!isWithheld(key)) withheld_.insert({key});
+  withheld_.add({key});
   return true;
 }
 

@@ -51,7 +51,7 @@ class RepairSelectionSm : public Kiv::StateMachine {
   void reviewWithheld();
 
   const Ptr<const PathKeys> pathKeys_;
-  Kiv::Collection<Kiv::SetMember<SegmentKey>> withheld_;
+  Kiv::Set<SegmentKey> withheld_;
   Zok::WalkQueue walks_;
 };
 

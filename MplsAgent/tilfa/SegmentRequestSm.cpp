@@ -21,7 +21,7 @@ SegmentRequestSm<SegmentKey>::SegmentRequestSm(const Ptr<Zok::TaskScheduler>& sc
       mapper_(std::move(mapper)),
       tiLfaDedupPathKeyTable_(std::move(tiLfaDedupPathKeyTable)),
       reviewQueue_(this, scheduler, name, [this](const SegmentKey& key) { review(key); }) {
-  reviewQueue_.endOfRunIs([this] { traceProcessed(std::exchange(processed_, 0)); });
+  reviewQueue_.endOfRunIs([this] { traceProcessed(reviewQueue_.reviewed()); });
   for (const auto& table : srIgpCtx_->adjacencies().tables())
     watch<Memtab::Fib::AdjacencyTable::fecAttr>(table, [this](const FecId& id) { handleFecChange(id); });
   followNeighbours(
@@ -68,7 +68,6 @@ bool SegmentRequestSm<SegmentKey>::queueIfRequested(const SegmentKey& key) {
 
 template <class SegmentKey>
 void SegmentRequestSm<SegmentKey>::review(const SegmentKey& key) {
-  ++processed_;
   forget(key);
   underReview_ = key;
   addOrDeletePathConfig(key);
@@ -94,7 +93,7 @@ const Memtab::Fib::Fec* SegmentRequestSm<SegmentKey>::findFec(const SegmentKey& 
 template <class SegmentKey>
 Mpls::RouterId SegmentRequestSm<SegmentKey>::findRouter(const SegmentKey& key, const Mpls::FibVia& via) {
   nextHops_.linkIs(key, via.nextHop);
-  return routerIdFromVia(*srIgpCtx_->srCorestoreStatus(), via);
+  return srIgpCtx_->srCorestoreStatus()->routerIdFromVia(via);
 }
 
 // The old request is held to the end, so the service sees the new one come before that goes.

@@ -59,7 +59,6 @@ class SegmentRequestSm : public NeighbourReaderSm {
   Kiv::TwoWayRelation<SegmentKey, Zonet::IpGenAddr> nextHops_{"nextHops"};
   Zok::ReviewQueue<SegmentKey> reviewQueue_;
   std::optional<SegmentKey> underReview_;
-  uint32_t processed_ = 0;  // in this run of the queue
 };
 
 // Adds what the segment says of the links that share a risk with the protected one.

@@ -17,6 +17,8 @@ struct FecId {
 
   // The adjacency that leads into a tunnel.
   static FecId tunnelIdToFecId(uint64_t tunnelId) { return {uint64_t{2} << 56 | tunnelId}; }
+  // 0 for an adjacency of any other kind.
+  uint64_t tunnelId() const { return value >> 56 == 2 ? value - tunnelIdToFecId(0).value : 0; }
   // The interface that stands for a valid adjacency where a via needs one.
   static Zonet::IntfId fecIdToHierarchicalIntfId(FecId id) { return {Zonet::IntfId::Kind::fecId, id.value}; }
   // Some hardware wants tunnels to name IPv4 and IPv6 adjacencies by second ids, of the kinds 25 and 26. All other ids

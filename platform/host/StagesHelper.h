@@ -23,11 +23,6 @@ class AgentStatus final : public Kiv::Entity {
   KIV_MAP(Stage::AgentStatusKey, bool, complete)
 };
 
-// Nobody reads these; that they exist is all there is to know.
-class ProgressDir final : public Kiv::Entity {};
-class CompletionStatusDir final : public Kiv::Entity {};
-class AgentConfig final : public Kiv::Entity {};
-
 }  // namespace Stage
 
 namespace AgentBase {

@@ -12,6 +12,7 @@
 //                          xFind(k) -> const V*, null when absent, valid until the map next changes
 //   KIV_ENTRIES(E, x)      x() to walk  xs()  xHas(k)  x(k), xDel(k) -> Ptr<E> or null  xIs(k) finds or creates
 //                          xDelAll()
+//   KIV_NOTICES(K, x)      for a set that the entity keeps in its own way: publish(xAttr::id(), &k, nullptr)
 //
 // Every real change is published; an equal write, or the removal of what is absent, is none. `xAttr` names the
 // attribute to watches.
@@ -32,6 +33,12 @@ struct MapMember {
   V value;
   const K& key() const { return k; }
 };
+// For what a machine keeps to itself: nobody is told of changes.
+template <class K>
+using Set = Collection<SetMember<K>>;
+template <class K, class V>
+using Map = Collection<MapMember<K, V>>;
+
 template <class E>
 struct EntryMember {
   Ptr<E> entry;
@@ -101,15 +108,22 @@ class Range {
 };
 
 template <class K>
-using SetRange = Range<Collection<SetMember<K>>, ShowKey>;
+using SetRange = Range<Set<K>, ShowKey>;
 template <class K, class V>
-using MapRange = Range<Collection<MapMember<K, V>>>;
+using MapRange = Range<Map<K, V>>;
 template <class E>
 using EntryRange = Range<Collection<EntryMember<E>>, ShowEntry>;
 template <class E>
 using ConstEntryRange = Range<Collection<EntryMember<E>>, ShowConstEntry>;
 
 }  // namespace Kiv
+
+#define KIV_NOTICES(K, x)                                      \
+  struct x##Attr {                                             \
+    using Key = K;                                             \
+    using Before = void;                                       \
+    static uint32_t id() { return Kiv::attributeId<x##Attr>; } \
+  };
 
 #define KIV_KEY(T, x)                      \
  public:                                   \
@@ -168,7 +182,7 @@ using ConstEntryRange = Range<Collection<EntryMember<E>>, ShowConstEntry>;
   }                                                             \
                                                                 \
  private:                                                       \
-  Kiv::Collection<Kiv::SetMember<K>> x##_;
+  Kiv::Set<K> x##_;
 
 #define KIV_MAP(K, V, x)                                              \
  public:                                                              \
@@ -213,7 +227,7 @@ using ConstEntryRange = Range<Collection<EntryMember<E>>, ShowConstEntry>;
   }                                                                   \
                                                                       \
  private:                                                             \
-  Kiv::Collection<Kiv::MapMember<K, V>> x##_;
+  Kiv::Map<K, V> x##_;
 
 #define KIV_ENTRIES(E, x)                                                                     \
  public:                                                                                      \

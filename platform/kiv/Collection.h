@@ -104,6 +104,9 @@ class Collection {
     return &s.member;
   }
 
+  // False, and no change, when the key is there already.
+  bool add(Member member) { return !find(member.key()) && insert(std::move(member)); }
+
   // Removes a member and hands it out. The key may be the member's own.
   std::optional<Member> take(const Key& key) {
     if (!body_) return std::nullopt;

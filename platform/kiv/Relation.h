@@ -27,16 +27,8 @@ class Relation final : public Entity {
     V value;
     auto operator<=>(const Link&) const = default;
   };
-  struct linkAttr {
-    using Key = Link;
-    using Before = void;
-    static uint32_t id() { return attributeId<linkAttr>; }
-  };
-  struct keyAttr {
-    using Key = K;
-    using Before = void;
-    static uint32_t id() { return attributeId<keyAttr>; }
-  };
+  KIV_NOTICES(Link, link)
+  KIV_NOTICES(K, key)
 
   explicit Relation(std::string name) : name_(std::move(name)) {}
 
@@ -54,14 +46,13 @@ class Relation final : public Entity {
     const Link link{key, value};
     if (const Single* single = single_.find(key)) {
       if (single->value == value) return;
-      auto values = Lumo::make<Set>();
+      auto values = Lumo::make<ValueSet>();
       values->set.insert({single->value});
       values->set.insert({value});
       single_.take(link.key);
       several_.insert({link.key, std::move(values)});
     } else if (const Several* several = several_.find(key)) {
-      if (several->values->set.find(value)) return;
-      several->values->set.insert({value});
+      if (!several->values->set.add({value})) return;
     } else {
       single_.insert({key, value});
       publish(keyAttr::id(), &link.key, nullptr);
@@ -81,7 +72,7 @@ class Relation final : public Entity {
       const Several* several = several_.find(key);
       if (!several || !several->values->set.take(link.value)) return false;
       if (several->values->set.size() == 1) {  // whoever walks over the set still finds the one left there
-        const V left = typename Collection<SetMember<V>>::Walk(several->values->set)->k;
+        const V left = typename Set<V>::Walk(several->values->set)->k;
         several_.take(link.key);
         single_.insert({link.key, left});
       }
@@ -92,8 +83,8 @@ class Relation final : public Entity {
   }
 
  private:
-  struct Set final : Lumo::Object {
-    Collection<SetMember<V>> set;
+  struct ValueSet final : Lumo::Object {
+    Set<V> set;
   };
 
  public:
@@ -103,22 +94,20 @@ class Relation final : public Entity {
     struct End {};
     struct Iterator {
       std::optional<V> single;
-      typename Collection<SetMember<V>>::Walk walk;
+      typename Set<V>::Walk walk;
       const V& operator*() const { return single ? *single : walk->k; }
       void operator++() { single ? single.reset() : walk.next(); }
       bool operator!=(End) const { return single || walk.valid(); }
     };
-    Iterator begin() const {
-      return {single_, typename Collection<SetMember<V>>::Walk(several_ ? several_->set : kNone)};
-    }
+    Iterator begin() const { return {single_, typename Set<V>::Walk(several_ ? several_->set : kNone)}; }
     End end() const { return {}; }
     uint32_t size() const { return several_ ? several_->set.size() : single_.has_value(); }
 
    private:
     friend Relation;
-    inline static const Collection<SetMember<V>> kNone;
+    inline static const Set<V> kNone;
     std::optional<V> single_;
-    Ptr<const Set> several_;
+    Ptr<const ValueSet> several_;
   };
   Values values(const K& key) const {
     Values result;
@@ -147,7 +136,7 @@ class Relation final : public Entity {
   };
   struct Several {
     K k;
-    Ptr<Set> values;  // at least two
+    Ptr<ValueSet> values;  // at least two
     const K& key() const { return k; }
   };
   Collection<Single> single_;

@@ -34,9 +34,9 @@ class TwoWayRelation {
   // These are now the values of the key. The new ones come before the others go.
   template <class Values>
   void valuesAre(K key, const Values& now) {
-    Collection<SetMember<V>> kept;
+    Set<V> kept;
     for (const V& value : now) {
-      if (!kept.find(value)) kept.insert({value});
+      kept.add({value});
       linkIs(key, value);
     }
     for (const V& value : values(key))

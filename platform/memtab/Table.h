@@ -48,13 +48,11 @@ class Table {
   class Control final : public CollectionControl {
    public:
     // For tests: the entry can't be read any more.
-    void corruptIs(const Key& key) {
-      if (!corrupt_.find(key)) corrupt_.insert({key});
-    }
+    void corruptIs(const Key& key) { corrupt_.add({key}); }
     bool corrupt(const Key& key) const { return corrupt_.size() && corrupt_.find(key); }
 
    private:
-    Kiv::Collection<Kiv::SetMember<Key>> corrupt_;
+    Kiv::Set<Key> corrupt_;
   };
 
   Control& control() const { return *control_; }

@@ -4,11 +4,8 @@
 #include "platform/protocols/IpStatus.h"
 #include "platform/protocols/LdpStatusColl.h"
 #include "platform/protocols/SrTePolicyStatus.h"
-#include "platform/protocols/Unread.h"
 
-KIV_TYPE(Evpn::MplsConfig)
 KIV_TYPE(FlexAlgo::Config)
-KIV_TYPE(Ldp::LdpMemtab::LdpLabelBindingTable)
 KIV_TYPE(Ldp::LdpStatusColl)
 KIV_TYPE(Ip::Status)
 KIV_TYPE(Ip6::Status)

@@ -47,7 +47,7 @@ void NexthopMonitorSm::handleRequest(const Zonet::IpGenAddr& address) {
 }
 
 void NexthopMonitorSm::handleVias(ViasId id) {
-  if (!formerAnswers_.empty() && !changedEarly_.find(id)) changedEarly_.insert({id});
+  if (!formerAnswers_.empty()) changedEarly_.add({id});
   changedVias_.add(id);
 }
 

@@ -45,7 +45,7 @@ class NexthopMonitorSm : public Kiv::StateMachine {
   Zok::FanOut<ViasId, Zonet::IpGenAddr> changedVias_;
   // Over the answers that were there at the start, and the vias that change meanwhile.
   Zok::WalkQueue formerAnswers_;
-  Kiv::Collection<Kiv::SetMember<ViasId>> changedEarly_;
+  Kiv::Set<ViasId> changedEarly_;
 };
 
 }  // namespace Routing

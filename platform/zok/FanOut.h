@@ -1,5 +1,4 @@
 #pragma once
-#include <array>
 
 #include "platform/kiv/Relation.h"
 #include "platform/zok/WalkQueue.h"
@@ -21,9 +20,8 @@ class FanOut {
   void add(const K& key) {
     if (const auto values = relation_->values(key); values.size() <= kFew) {
       for (const V& value : values) visit_(key, value);
-    } else if (!waiting_.find(key)) {
-      waiting_.insert({key});
-      walks_.add(std::array{key}, [this](const K& due) { begin(due); });
+    } else if (waiting_.add({key})) {
+      walks_.then([this, key] { begin(key); });
     }
   }
 
@@ -37,7 +35,7 @@ class FanOut {
 
   const Ptr<const Kiv::Relation<K, V>> relation_;
   const std::function<void(const K&, const V&)> visit_;
-  Kiv::Collection<Kiv::SetMember<K>> waiting_;
+  Kiv::Set<K> waiting_;
   WalkQueue walks_;
 };
 

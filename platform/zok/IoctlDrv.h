@@ -12,6 +12,8 @@ class IoctlDrvInterface : public Lumo::Object {
  public:
   // Negative when the driver refuses, with the reason in errno.
   virtual int command(const std::string& text) = 0;
+  // The same, but a refusal is traced, and gives false.
+  bool tell(const std::string& text);
 };
 
 // Stands in for the driver: it accepts every command, and keeps it until somebody asks.

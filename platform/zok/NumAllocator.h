@@ -27,7 +27,7 @@ class NumAllocator {
 
   const uint32_t max_;
   uint32_t next_ = 0;
-  Kiv::Collection<Kiv::SetMember<uint32_t>> used_;
+  Kiv::Set<uint32_t> used_;
 };
 
 }  // namespace Zok

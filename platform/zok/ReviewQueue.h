@@ -19,8 +19,7 @@ class ReviewQueue {
 
   // The first key starts the delay; later ones don't move it.
   void add(const Key& key) {
-    if (waiting_.find(key)) return;
-    waiting_.insert({key});
+    if (!waiting_.add({key})) return;
     order_.push_back(key);
     if (!task_.taskScheduled()) task_.scheduleTaskDelay(running_ ? 0 : delay_);
   }
@@ -38,14 +37,18 @@ class ReviewQueue {
   }
   bool has(const Key& key) const { return waiting_.find(key); }
   uint32_t pending() const { return waiting_.size(); }
+  // How many keys the present or the last run has taken out.
+  uint32_t reviewed() const { return reviewed_; }
 
  private:
   void run() {
     running_ = true;
+    reviewed_ = 0;
     while (!order_.empty() && task_.ownerReacts()) {
       const Key key = std::move(order_.front());
       order_.pop_front();
       waiting_.take(key);
+      ++reviewed_;
       review_(key);
       if (task_.taskScheduler()->taskShouldYield()) break;
     }
@@ -57,12 +60,13 @@ class ReviewQueue {
     if (endOfRun_ && task_.ownerReacts()) endOfRun_();
   }
 
-  Kiv::Collection<Kiv::SetMember<Key>> waiting_;
+  Kiv::Set<Key> waiting_;
   std::deque<Key> order_;
   const std::function<void(const Key&)> review_;
   std::function<void()> endOfRun_;
   const Seconds delay_;
   bool running_ = false;
+  uint32_t reviewed_ = 0;
   WorkTask task_;
 };
 

@@ -8,6 +8,9 @@
 // its inputs take to come back, so it closes its gate: no sweep's clock runs until the gate opens.
 namespace Zok {
 
+// How long what has been left is given to be published again, as a rule.
+inline constexpr Seconds kSweepDelay = 60;
+
 class SweepTimer;
 
 class SweepGate final : public Lumo::Object {

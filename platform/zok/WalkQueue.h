@@ -1,4 +1,5 @@
 #pragma once
+#include <array>
 #include <deque>
 
 #include "platform/zok/TaskScheduler.h"
@@ -32,6 +33,11 @@ class WalkQueue {
     }
     add(members, std::move(f), std::move(done));
   }
+  // Calls f when the walks that are there now are through.
+  void then(std::function<void()> f) {
+    add(std::array{std::move(f)}, [](const auto& step) { step(); });
+  }
+
   // Gives up all walks.
   void clear() { walks_.clear(); }
   bool empty() const { return walks_.empty(); }

@@ -1,5 +1,4 @@
 #pragma once
-#include <algorithm>
 
 #include "platform/zonet/MplsLabelStack.h"
 
@@ -14,8 +13,7 @@ class BoundedMplsLabelStack : public DynamicMplsLabelStack {
   // Puts a label beneath the others. False, and no change, when the stack is full.
   [[nodiscard]] bool prepend(MplsLabel label) {
     if (size() >= kMaxLabels) return false;
-    push_back(label);
-    std::rotate(begin(), end() - 1, end());
+    insert(begin(), label);
     return true;
   }
 };

@@ -1,8 +1,7 @@
 #include "platform/zonet/IpGenPrefix.h"
 
-#include <charconv>
-
 #include "platform/kiv/value/Errors.h"
+#include "platform/kiv/value/Number.h"
 #include "platform/trace/Arguments.h"
 
 TRACE_BYTES_OF(Zonet::IpGenPrefix)
@@ -17,12 +16,8 @@ IpGenPrefix::IpGenPrefix(std::string_view text) {
   auto slash = text.find('/');
   IpGenAddr address(text.substr(0, slash));
   uint8_t len = address.bits();
-  if (slash != text.npos) {
-    auto [end, error] = std::from_chars(text.data() + slash + 1, text.data() + text.size(), len);
-    if (error != std::errc() || end != text.data() + text.size() || !address) {
-      throw Kiv::RangeError("'" + std::string(text) + "' is no IP prefix");
-    }
-  }
+  if (slash != text.npos && (!Kiv::textToNumber(text.substr(slash + 1), len) || !address))
+    throw Kiv::RangeError("'" + std::string(text) + "' is no IP prefix");
   *this = IpGenPrefix(address, len);
 }
 

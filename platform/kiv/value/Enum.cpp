@@ -1,15 +1,11 @@
 #include "platform/kiv/value/Enum.h"
 
-#include <charconv>
 #include <ostream>
+
+#include "platform/kiv/value/Number.h"
 
 namespace Kiv {
 namespace {
-
-bool toNumber(std::string_view text, uint64_t& value) {
-  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  return error == std::errc() && end == text.data() + text.size();
-}
 
 // Calls f(name, value) for each enumerator until it returns true.
 template <class F>
@@ -19,7 +15,7 @@ bool anyEnumerator(std::string_view list, F f) {
     list.remove_prefix(std::min(list.size(), item.size() + 1));
     item.remove_prefix(std::min(item.size(), item.find_first_not_of(' ')));
     std::string_view name = item.substr(0, item.find(' '));
-    if (auto equals = item.find("= "); equals != item.npos) toNumber(item.substr(equals + 2), value);
+    if (auto equals = item.find("= "); equals != item.npos) textToNumber(item.substr(equals + 2), value);
     if (f(name, value)) return true;
   }
   return false;
@@ -38,7 +34,7 @@ bool textToEnum(const char* enumerators, std::string_view text, uint64_t& value)
     if (name == text) value = number;
     return name == text;
   };
-  return anyEnumerator(enumerators, isIt) || toNumber(text, value);
+  return anyEnumerator(enumerators, isIt) || textToNumber(text, value);
 }
 
 std::ostream& write(std::ostream& out, std::string_view text) { return out << text; }

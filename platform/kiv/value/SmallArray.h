@@ -62,6 +62,17 @@ class SmallArray {
     ++size_;
   }
   void pop_back() { end()[-1].~T(), --size_; }
+  // Before the element at this place, or at the end. Returns where it has come to lie.
+  T* insert(const T* place, T value) {
+    const auto index = place - begin();
+    push_back(std::move(value));
+    for (T* at = end() - 1; at != begin() + index; --at) std::swap(*at, at[-1]);
+    return begin() + index;
+  }
+  void erase(const T* place) {
+    for (T* at = begin() + (place - begin()); at + 1 != end(); ++at) *at = std::move(at[1]);
+    pop_back();
+  }
   // New elements are defaults.
   void resize(uint32_t size) {
     reserve(size);

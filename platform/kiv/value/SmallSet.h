@@ -15,17 +15,12 @@ class SmallSet {
   }
 
   void insert(T value) {
-    const auto index = static_cast<uint32_t>(place(value) - begin());
-    if (index < size() && values_[index] == value) return;
-    values_.push_back(std::move(value));
-    std::rotate(values_.begin() + index, values_.end() - 1, values_.end());
+    if (const T* at = place(value); at == end() || !(*at == value)) values_.insert(at, std::move(value));
   }
   void erase(const T& value) {
-    const auto index = static_cast<uint32_t>(place(value) - begin());
-    if (index == size() || !(values_[index] == value)) return;
-    std::rotate(values_.begin() + index, values_.begin() + index + 1, values_.end());
-    values_.pop_back();
+    if (const T* at = place(value); at != end() && *at == value) values_.erase(at);
   }
+
   bool contains(const T& value) const {
     const T* at = place(value);
     return at != end() && *at == value;

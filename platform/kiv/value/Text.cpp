@@ -2,16 +2,9 @@
 
 #include <charconv>
 
+#include "platform/kiv/value/Number.h"
+
 namespace Kiv {
-namespace {
-
-template <class T>
-bool toValue(std::string_view text, T& value) {
-  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  return error == std::errc() && end == text.data() + text.size();
-}
-
-}  // namespace
 
 bool CharRange::skip(std::string_view literal) {
   if (!rest_.starts_with(literal)) return false;
@@ -36,14 +29,14 @@ std::string_view CharRange::needWord() {
 uint64_t CharRange::needNumber(uint64_t max) {
   std::string_view word = needWord();
   uint64_t value = 0;
-  if (!toValue(word, value) || value > max) throw RangeError("\"" + std::string(word) + "\" is no such number");
+  if (!textToNumber(word, value) || value > max) throw RangeError("\"" + std::string(word) + "\" is no such number");
   return value;
 }
 
 double CharRange::needDouble() {
   std::string_view word = needWord();
   double value = 0;
-  if (!toValue(word, value)) throw RangeError("\"" + std::string(word) + "\" is no number");
+  if (!textToNumber(word, value)) throw RangeError("\"" + std::string(word) + "\" is no number");
   return value;
 }
 

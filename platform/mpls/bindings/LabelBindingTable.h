@@ -28,6 +28,13 @@ class LabelBindingTable final : public Kiv::Entity {
 // The tables of all peers.
 class LabelBindingTableColl final : public Kiv::Entity {
   KIV_ENTRIES(LabelBindingTable, bindingTable)
+
+ public:
+  // Null when the peer has none.
+  Kiv::Ptr<const FecLabelSet> binding(const RouterId& peer, const FwdEqvClass& fec) const {
+    const auto table = bindingTable(peer);
+    return table ? table->binding(fec) : nullptr;
+  }
 };
 
 }  // namespace Mpls

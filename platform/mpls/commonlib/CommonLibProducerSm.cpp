@@ -119,8 +119,7 @@ void CommonLibProducerSm::handleLocalLabel(const LocalLbtLabelKey& label) {
 }
 
 void CommonLibProducerSm::handlePeerLabel(const PeerLbtLabelKey& label) {
-  const auto table = peers_->bindingTable(label.routerId);
-  const auto binding = table ? table->binding(label.fec) : nullptr;
+  const auto binding = peers_->binding(label.routerId, label.fec);
   if (!binding || !binding->mplsLsHas(label.stack)) {
     shared_->peerLbtLabelDel(label);
   } else if (!shared_->peerLbtLabelHas(label) || !shared_->peerLbtLastUpdateHas({label.routerId, label.fec})) {

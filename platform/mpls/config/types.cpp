@@ -1,6 +1,5 @@
 #include "platform/kiv/TypeRegistry.h"
 #include "platform/mpls/config/Config.h"
-#include "platform/mpls/config/Inputs.h"
 #include "platform/mpls/config/RouteConfig.h"
 #include "platform/mpls/config/VrfLabelConfig.h"
 
@@ -9,5 +8,3 @@ KIV_TYPE(Mpls::Hardware::Capability)
 KIV_TYPE(Mpls::RoutingInfo)
 KIV_TYPE(Mpls::RouteConfigInput)
 KIV_TYPE(Mpls::VrfLabelConfigInput)
-KIV_TYPE(Mpls::VrfQosMapConfig)
-KIV_TYPE(Mpls::VrfQosMapHwStatus)

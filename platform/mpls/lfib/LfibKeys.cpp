@@ -8,8 +8,6 @@ static_assert(sizeof(LfibViaKey) == 8 && sizeof(LfibViaSetKey) == 8);
 
 void LfibViaKey::print(std::ostream& out) const { out << source << ' ' << viaType << ' ' << index; }
 
-void LfibViaSetKey::print(std::ostream& out) const {
-  out << source << (viaSetType == LfibViaSetType::multicast ? " multicast " : " ") << id;
-}
+void LfibViaSetKey::print(std::ostream& out) const { out << source << (isMulticast() ? " multicast " : " ") << id; }
 
 }  // namespace Mpls

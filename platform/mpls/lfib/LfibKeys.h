@@ -33,6 +33,7 @@ struct LfibViaSetKey {
   LfibViaSetType viaSetType = LfibViaSetType::unicast;
   KIV_FIELDS(Mpls::LfibViaSetKey, id, source, viaSetType)
 
+  bool isMulticast() const { return viaSetType == LfibViaSetType::multicast; }
   size_t hash() const {
     return id + (static_cast<uint32_t>(source) << 8 | static_cast<uint32_t>(viaSetType)) * 0x9e3779b1u;
   }

@@ -14,10 +14,7 @@ static void checkIndex(uint32_t index, uint32_t count) {
 
 void LfibViaSet::viaKeyIs(uint32_t index, const LfibViaKey& via) {
   checkIndex(index, viaKeys());
-  if (index == viaKeys()) {
-    vias_.push_back({});
-    std::move_backward(vias_.begin() + index, vias_.end() - 1, vias_.end());
-  }
+  if (index == viaKeys()) vias_.insert(vias_.begin() + index, {});
   vias_[index] = via;
 }
 

@@ -20,6 +20,7 @@ class LfibViaSet {
   // Valid until the set next changes.
   std::span<const LfibViaKey> viaKey() const { return {vias_.begin(), viaKeys()}; }
   std::span<const LfibViaKey> backupViaKey() const { return {vias_.begin() + viaKeys(), backups_}; }
+  std::span<const LfibViaKey> viaAndBackupKey() const { return {vias_.begin(), vias_.size()}; }
   uint32_t viaKeys() const { return vias_.size() - backups_; }
   uint32_t backupViaKeys() const { return backups_; }
   // Replaces a via, or adds one when the index is the present count. A larger index is a Kiv::RangeError.

@@ -1,7 +1,5 @@
 #include "platform/mpls/machines/LabelTagVlanMapIoctlHelper.h"
 
-#include <cerrno>
-
 #include "platform/trace/Trace.h"
 
 KIV_TYPE(Mpls::LabelTagVlanMapRecord)
@@ -9,8 +7,6 @@ KIV_TYPE(Mpls::LabelTagVlanMapRecord)
 namespace Mpls {
 
 TRACE_MODULE("LabelTagVlanMapIoctlHelper");
-
-static constexpr Kiv::Seconds kSweepDelay = 60;
 
 LabelTagVlanMapIoctlHelper::LabelTagVlanMapIoctlHelper(const std::string& producer,
                                                        const Kiv::Ptr<Zok::TaskScheduler>& scheduler,
@@ -40,7 +36,7 @@ void LabelTagVlanMapIoctlHelper::labeltag_vlan_map(uint32_t label, uint16_t tag,
   if (done && !add) record_->labelTagDel({label, tag});
 }
 
-void LabelTagVlanMapIoctlHelper::sweepStaleEntriesSchedule() { sweepTimer_.start(kSweepDelay); }
+void LabelTagVlanMapIoctlHelper::sweepStaleEntriesSchedule() { sweepTimer_.start(Zok::kSweepDelay); }
 
 void LabelTagVlanMapIoctlHelper::sweepStaleEntries() {
   TRACE_HANDLER();
@@ -55,9 +51,7 @@ void LabelTagVlanMapIoctlHelper::sweepStaleEntries() {
 
 bool LabelTagVlanMapIoctlHelper::command(std::string name, std::initializer_list<uint32_t> arguments) {
   for (const uint32_t argument : arguments) name += ' ' + std::to_string(argument);
-  if (driver_->command(name) >= 0) return true;
-  TRACE_AT(1, "{} failed with errno: {}", name, errno);
-  return false;
+  return driver_->tell(name);
 }
 
 }  // namespace Mpls

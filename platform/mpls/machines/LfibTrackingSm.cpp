@@ -10,7 +10,7 @@ namespace {
 TRACE_MODULE("LfibTrackingSm");
 
 bool tracks(LfibTrackingMode mode, const LfibViaSetKey& key) {
-  return mode == LfibTrackingMode::all || key.viaSetType == LfibViaSetType::multicast;
+  return mode == LfibTrackingMode::all || key.isMulticast();
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 #include "platform/kiv/EntityManager.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/mpls/lfib/LfibStatus.h"
-#include "platform/mpls/status/Status.h"
+#include "platform/unread/Unread.h"
 #include "platform/zok/TaskScheduler.h"
 
 // Machines that belong to the platform, and that the MPLS agent only gives their inputs and a place to live. Nothing in

@@ -105,6 +105,14 @@ class Status final : public Kiv::Entity {
   KIV_ENTRIES(AdjacencySegment, adjacencySegment)
   KIV_ENTRIES(PfxSegmentFlagsTable, pfxSegmentFlagsTable)
   KIV_ENTRIES(PeerOrigPfxTable, peerOrigPfxTable)
+
+ public:
+  // The router behind a next hop. The empty id while the IGP doesn't say.
+  RouterId routerIdFromVia(const FibVia& via) const {
+    return nhIpTable() ? nhIpTable()->routerIdFromVia(via) : RouterId();
+  }
+  // Whether the segment is an adjacency of this router.
+  bool isSelfOriginated(const AdjacencySegment& segment) const { return routerIdHas(segment.rtrid()); }
 };
 
 }  // namespace Mpls::SegmentRouting

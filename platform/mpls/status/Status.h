@@ -5,9 +5,6 @@
 
 namespace Mpls {
 
-// "routing/mpls/status"
-class Status final : public Kiv::Entity {};
-
 // "routing/mpls/agentRuntimeStatus"
 class MplsAgentRuntimeStatus final : public Kiv::Entity {
   KIV_VALUE(bool, agentEnabled)
@@ -17,12 +14,5 @@ class MplsAgentRuntimeStatus final : public Kiv::Entity {
 class LfibInfo final : public Kiv::Entity {
   KIV_VALUE(bool, nexthopResolutionAllowDefaultRoute)
 };
-
-namespace Api {
-
-// "mpls/labelManagerStatus"
-class LabelManagerStatus final : public Kiv::Entity {};
-
-}  // namespace Api
 
 }  // namespace Mpls

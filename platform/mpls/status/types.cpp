@@ -2,8 +2,6 @@
 #include "platform/mpls/status/ApiStatus.h"
 #include "platform/mpls/status/Status.h"
 
-KIV_TYPE(Mpls::Status)
 KIV_TYPE(Mpls::MplsAgentRuntimeStatus)
 KIV_TYPE(Mpls::LfibInfo)
 KIV_TYPE(Mpls::Api::Status)
-KIV_TYPE(Mpls::Api::LabelManagerStatus)

@@ -1,8 +1,7 @@
 #include "platform/mpls/types/FwdEqvClass.h"
 
-#include <charconv>
-
 #include "platform/kiv/value/Errors.h"
+#include "platform/kiv/value/Number.h"
 #include "platform/trace/Arguments.h"
 
 TRACE_BYTES_OF(Mpls::FwdEqvClass)
@@ -17,10 +16,7 @@ FwdEqvClass::FwdEqvClass(std::string_view text) {
   if (end == text.npos) return;
   text.remove_prefix(end + kAlgorithm.size());
   type_ = FecType::prefixAlgo;
-  auto [rest, error] = std::from_chars(text.data(), text.data() + text.size(), algorithm_);
-  if (error != std::errc() || rest != text.data() + text.size()) {
-    throw Kiv::RangeError("'" + std::string(text) + "' is no algorithm");
-  }
+  if (!Kiv::textToNumber(text, algorithm_)) throw Kiv::RangeError("'" + std::string(text) + "' is no algorithm");
 }
 
 std::string FwdEqvClass::stringValue() const {

@@ -8,8 +8,8 @@ namespace Mpls {
 // A label route together with all its vias, as its maker knows it. The writer spreads it over the tables of an LFIB.
 //
 //   ConsolidatedLfibRoute route{RouteKey::fromLabel(100), LFib::Source::ldp, fec, 1};
-//   route.mplsViaIs({.labelStack = {200}, .intf = intf, .nextHop = nextHop, .labelAction =
-//   Zonet::MplsLabelAction::swap}); writer->lfibRouteIs(route);
+//   route.mplsViaIs({.labelStack = {200}, .intf = intf, .nextHop = hop, .labelAction = MplsLabelAction::swap});
+//   writer->lfibRouteIs(route);
 //
 // The vias have no keys yet; only an IP-lookup via may say its type, `ipLookup` or `reservedIpLookup`, the rest of its
 // key being empty. Equal vias count once, and their order of arrival means nothing.

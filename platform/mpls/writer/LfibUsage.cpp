@@ -30,8 +30,7 @@ LfibViaSetKey LfibUsage::viaSetKey(const LfibViaSet& viaSet) const {
 
 size_t LfibUsage::contentHash(const LfibViaSet& viaSet) {
   size_t hash = viaSet.backupViaKeys();
-  for (const LfibViaKey& via : viaSet.viaKey()) hash = hash * 0x9e3779b1u + via.hash();
-  for (const LfibViaKey& via : viaSet.backupViaKey()) hash = hash * 0x9e3779b1u + via.hash();
+  for (const LfibViaKey& via : viaSet.viaAndBackupKey()) hash = hash * 0x9e3779b1u + via.hash();
   return hash;
 }
 
@@ -72,8 +71,7 @@ void LfibUsage::useViaSet(const LfibViaSetKey& key, int32_t change) {
 }
 
 void LfibUsage::useVias(const LfibViaSet& viaSet, int32_t change) {
-  for (const LfibViaKey& via : viaSet.viaKey()) viaUses_.add(via, change);
-  for (const LfibViaKey& via : viaSet.backupViaKey()) viaUses_.add(via, change);
+  for (const LfibViaKey& via : viaSet.viaAndBackupKey()) viaUses_.add(via, change);
 }
 
 }  // namespace Mpls

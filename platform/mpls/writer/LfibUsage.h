@@ -23,7 +23,7 @@ class UseCounts {
   }
 
  private:
-  Kiv::Collection<Kiv::MapMember<Key, int32_t>> surplus_;
+  Kiv::Map<Key, int32_t> surplus_;
 };
 
 // Finds keys by the content that they stand for. It stores the content's hash alone; whoever asks compares the rest.
@@ -48,7 +48,7 @@ class ContentIndex {
     bool operator==(const Place&) const = default;
     size_t hash() const { return contentHash; }
   };
-  Kiv::Collection<Kiv::SetMember<Place>> places_;
+  Kiv::Set<Place> places_;
 };
 
 // Who uses what in an LFIB, and which of its vias and via sets says what. It follows the LFIB, whoever writes there and

@@ -110,8 +110,7 @@ void LfibWriter::leaveViaSet(const LfibViaSetKey& key) {
 }
 
 void LfibWriter::dropVias(const LfibViaSet& gone) {
-  for (const LfibViaKey& via : gone.viaKey()) maybeDelLfibVia(via);
-  for (const LfibViaKey& via : gone.backupViaKey()) maybeDelLfibVia(via);
+  for (const LfibViaKey& via : gone.viaAndBackupKey()) maybeDelLfibVia(via);
 }
 
 Lumo::Ptr<LfibViaIndexAllocator> LfibWriter::indexAllocator(LFib::Source source) const {
