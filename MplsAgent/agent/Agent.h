@@ -20,9 +20,9 @@ class Agent : public AgentBase::CAgent {
   void dumpState(std::ostream& out, unsigned indentCount) const;
 
   // From doInit() on.
-  const Kiv::Ptr<const RootContext>& ctx() const { return ctx_; }
+  const Ptr<const RootContext>& ctx() const { return ctx_; }
   // Null before the machines run.
-  const Kiv::Ptr<MplsAgentRoot>& mplsAgentRoot() const { return mplsAgentRoot_; }
+  const Ptr<MplsAgentRoot>& mplsAgentRoot() const { return mplsAgentRoot_; }
 
   // The stages that an earlier life had completed.
   KIV_SET(std::string, ignoredStage)
@@ -30,11 +30,11 @@ class Agent : public AgentBase::CAgent {
  private:
   void startAllSms();
 
-  Kiv::Ptr<const RootContext> ctx_;
+  Ptr<const RootContext> ctx_;
   Kiv::Machines platformSms_;
   bool ssoGracefulRestart_ = false;
-  Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper_;  // null at a normal start
-  Kiv::Ptr<MplsAgentRoot> mplsAgentRoot_;
+  Ptr<AgentBase::StagesHelper> ssoStagesHelper_;  // null at a normal start
+  Ptr<MplsAgentRoot> mplsAgentRoot_;
 };
 
 }  // namespace MplsAgent

@@ -17,17 +17,17 @@ struct ProtocolTables {
 
   LabelBindings bindings;
   // The next hops of BGP.
-  Kiv::Ptr<const Mpls::PrefixViaSetIndexInfo> prefixViaSetIndexInfo;
-  Kiv::Ptr<const Mpls::L3ViaSetInfo> l3ViaSetInfo;
+  Ptr<const Mpls::PrefixViaSetIndexInfo> prefixViaSetIndexInfo;
+  Ptr<const Mpls::L3ViaSetInfo> l3ViaSetInfo;
   // The routes of an IGP, where its tunnels are published, and who numbers them.
-  Kiv::Ptr<const Memtab::SegmentRouting::Status> srStatus;
-  Kiv::Ptr<Tunnel::TunnelTable::SrTunnelTableBase> srTunnelTable;
-  Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator> srTunnelIdxAlloc;
-  Kiv::Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable> flexAlgoTunnelTable;
-  Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator> flexAlgoTunnelIdxAlloc;
+  Ptr<const Memtab::SegmentRouting::Status> srStatus;
+  Ptr<Tunnel::TunnelTable::SrTunnelTableBase> srTunnelTable;
+  Ptr<MplsHelper::SrTunnelIdxAllocator> srTunnelIdxAlloc;
+  Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable> flexAlgoTunnelTable;
+  Ptr<MplsHelper::SrTunnelIdxAllocator> flexAlgoTunnelIdxAlloc;
   // The repair paths of its address family, and who makes tunnels of them.
-  Kiv::Ptr<const TiLfa::PqStatus> pqStatus;
-  Kiv::Ptr<TiLfa::DedupTunnelTable> dedupTiLfaTunnelTable;
+  Ptr<const TiLfa::PqStatus> pqStatus;
+  Ptr<TiLfa::DedupTunnelTable> dedupTiLfaTunnelTable;
 };
 
 // What label sources depend on.
@@ -47,7 +47,7 @@ struct ProtocolStatus {
 // publish. Both are there while the protocol is on, whichever label sources use them.
 class LabelProtocols {
  public:
-  explicit LabelProtocols(Kiv::Ptr<const RootContext> context) : ctx_(std::move(context)) {}
+  explicit LabelProtocols(Ptr<const RootContext> context) : ctx_(std::move(context)) {}
 
   // Brings them in line with the status. A protocol that stays on is left alone.
   void lfibGenSmSetup(const ProtocolStatus& status);
@@ -62,7 +62,7 @@ class LabelProtocols {
   // Returns the protocol's import when it has just been made, and is still to be started.
   Import* update(LabelProtocol protocol, const ProtocolStatus& status);
 
-  const Kiv::Ptr<const RootContext> ctx_;
+  const Ptr<const RootContext> ctx_;
   std::map<LabelProtocol, Import> imports_;
 };
 

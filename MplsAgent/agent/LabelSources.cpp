@@ -39,7 +39,7 @@ bool lfibSourceEnabled(Source source, const ProtocolStatus& protocols) {
   return false;
 }
 
-LabelSources::LabelSources(Kiv::Ptr<const RootContext> context, Kiv::Ptr<MplsGrState> grState)
+LabelSources::LabelSources(Ptr<const RootContext> context, Ptr<MplsGrState> grState)
     : ctx_(std::move(context)),
       grState_(std::move(grState)),
       lfibsOfOtherAgents_{{Source::ribInjection, ctx_->gribiLfib},    {Source::bgpL2Evpn, ctx_->bgpL2EvpnLfib},
@@ -107,7 +107,7 @@ void LabelSources::updateBundle(const LfibGenTraits& traits, const ProtocolStatu
 }
 
 // Null for a source that no graceful restart waits for.
-Kiv::Ptr<Mpls::LibProducerGrState> LabelSources::libProducerFor(const LfibGenTraits& traits) {
+Ptr<Mpls::LibProducerGrState> LabelSources::libProducerFor(const LfibGenTraits& traits) {
   if (traits.restart != Restart::bindings && !(traits.restart == Restart::segments && toggleSrGrSSOToggleEnabled()))
     return nullptr;
   auto producer = grState_->libProducerGrCollIs(traits.source);

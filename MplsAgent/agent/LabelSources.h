@@ -18,27 +18,27 @@ class LabelSources {
  public:
   using Source = Mpls::LFib::Source;
 
-  LabelSources(Kiv::Ptr<const RootContext> context, Kiv::Ptr<MplsGrState> grState);
+  LabelSources(Ptr<const RootContext> context, Ptr<MplsGrState> grState);
 
   // Brings all sources in line with the protocols. A source that stays on takes up another map of next hops; when any
   // other of its tables is exchanged, it is built anew. Not to be called from inside itself, as by a reaction to what
   // it does.
   void lfibGenSourceSetup(const ProtocolStatus& protocols);
-  const Kiv::Ptr<LfibGenSourceColl>& lfibGenSourceColl() const { return lfibGenSourceColl_; }
+  const Ptr<LfibGenSourceColl>& lfibGenSourceColl() const { return lfibGenSourceColl_; }
 
  private:
   void switchOn(Source source);
   void switchOff(Source source);
   void updateBundle(const LfibGenTraits& traits, const ProtocolStatus& protocols);
-  Kiv::Ptr<Mpls::LibProducerGrState> libProducerFor(const LfibGenTraits& traits);
+  Ptr<Mpls::LibProducerGrState> libProducerFor(const LfibGenTraits& traits);
   void handleSrTePolicyLfib(const ProtocolStatus& protocols);
 
-  const Kiv::Ptr<const RootContext> ctx_;
-  const Kiv::Ptr<MplsGrState> grState_;
-  const std::map<Source, Kiv::Ptr<const Mpls::LfibStatus>> lfibsOfOtherAgents_;
+  const Ptr<const RootContext> ctx_;
+  const Ptr<MplsGrState> grState_;
+  const std::map<Source, Ptr<const Mpls::LfibStatus>> lfibsOfOtherAgents_;
   LabelProtocols labelProtocols_;
   std::map<Source, LfibGenInputs> inputs_;  // of each bundle
-  const Kiv::Ptr<LfibGenSourceColl> lfibGenSourceColl_ = Lumo::make<LfibGenSourceColl>("lfibGenSourceColl");
+  const Ptr<LfibGenSourceColl> lfibGenSourceColl_ = Lumo::make<LfibGenSourceColl>("lfibGenSourceColl");
 };
 
 }  // namespace MplsAgent

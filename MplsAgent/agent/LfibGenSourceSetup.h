@@ -15,6 +15,6 @@ struct LfibGenInputs {
 // Fills a new bundle as the row of its source says: its inputs, then its machines, which write `lfib`. grState is null
 // where no graceful restart waits for the source.
 void lfibGenSourceSetupAlt(LfibGenSource& bundle, const RootContext& ctx, const LfibGenInputs& inputs,
-                           const Kiv::Ptr<Mpls::LfibStatus>& lfib, const Kiv::Ptr<Mpls::LibProducerGrState>& grState);
+                           const Ptr<Mpls::LfibStatus>& lfib, const Ptr<Mpls::LibProducerGrState>& grState);
 
 }  // namespace MplsAgent

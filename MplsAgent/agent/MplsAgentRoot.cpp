@@ -6,8 +6,8 @@
 #include "MplsAgent/decap/DecapSmManager.h"
 #include "MplsAgent/fec/DownstreamMappingAvailSm.h"
 #include "MplsAgent/gr/GracefulRestartSm.h"
+#include "MplsAgent/hwstatus/LfibHwStatusMergeSmManager.h"
 #include "MplsAgent/merge/LfibDebugSyncSm.h"
-#include "MplsAgent/merge/LfibHwStatusMergeSmManager.h"
 #include "MplsAgent/merge/LfibMemtabMergeSm.h"
 #include "MplsAgent/sources/LdpLeftoversSm.h"
 #include "MplsAgent/split/LfibSplitSmManager.h"
@@ -16,6 +16,8 @@
 #include "MplsAgent/staticconfig/MplsConfigSmManager.h"
 #include "MplsAgent/staticconfig/MplsGlobalConfigSm.h"
 #include "MplsAgent/staticconfig/StaticTunnelSm.h"
+#include "MplsAgent/tilfa/SrIgpTiLfaSm.h"
+#include "MplsAgent/tilfa/TunnelTableSm.h"
 #include "platform/lumo/Assert.h"
 #include "platform/mpls/config/RouteConfigMergerSm.h"
 #include "platform/mpls/machines/PlatformMachines.h"
@@ -28,8 +30,8 @@ TRACE_MODULE("Mpls");
 // So long at most a graceful restart holds back the sweeps, and with them every withdrawal of a route.
 static constexpr Kiv::Seconds kSweepLimit = 300;
 
-MplsAgentRoot::MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracefulRestart,
-                             Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper)
+MplsAgentRoot::MplsAgentRoot(Ptr<const RootContext> context, bool ssoGracefulRestart,
+                             Ptr<AgentBase::StagesHelper> ssoStagesHelper)
     : ctx_(std::move(context)),
       ssoStagesHelper_(std::move(ssoStagesHelper)),
       runnabilityTask_(this, ctx_->scheduler, "runnabilityTask", [this] { updateRunnability(); }),
@@ -125,20 +127,26 @@ void MplsAgentRoot::removeGrSm() {
 void MplsAgentRoot::srContextSetup() {
   srContext_->lfibNumbersIs(ctx_->lfibNumbers);
   machines_.run<SrIgpReactor>(srContext_, ctx_->status->lfibMemtabInput(), [this] { computeProtocolStatus(); });
+  tiLfaSetup();
   machines_.run<SrRootSm>(ctx_->srCorestoreDir, SrInputs{.memtab = ctx_->memtab,
                                                          .scheduler = ctx_->scheduler,
                                                          .sweepGate = ctx_->sweepGate,
-                                                         .ssoGracefulRestart = grState_->ssoGracefulRestart(),
                                                          .srContext = srContext_,
                                                          .mplsConfig = ctx_->mplsConfig,
                                                          .protocolAgentModelStatus = ctx_->protocolAgentModelStatus,
                                                          .routingHwStatus = ctx_->routingHwStatus,
-                                                         .adjacencies = ctx_->adjacencies,
-                                                         .lfibGenSourceColl = lfibGenSourceColl(),
-                                                         .tiLfaTunnelTable = ctx_->tiLfaTunnelTable,
-                                                         .transitLfib = ctx_->transitLfib,
-                                                         .cspfClientDir = ctx_->cspfClientDir,
-                                                         .topoDbExportDir = ctx_->topoDbExportDir});
+                                                         .adjacencies = ctx_->adjacencies});
+}
+
+// Before any IGP has a context.
+void MplsAgentRoot::tiLfaSetup() {
+  machines_.run<TiLfa::TunnelTableSm>(
+      TiLfa::TunnelTableSm::Inputs{ctx_->memtab.store(), ctx_->transitLfib, grState_->ssoGracefulRestart()},
+      ctx_->tiLfaTunnelTable, srContext_, ctx_->scheduler, ctx_->sweepGate);
+  const TiLfa::Surroundings surroundings{ctx_->memtab.store(),  ctx_->scheduler,     ctx_->mplsConfig,
+                                         ctx_->routingHwStatus, ctx_->cspfClientDir, ctx_->topoDbExportDir};
+  for (const SrIgpMplsSource& igp : kSrIgps)
+    machines_.run<SrIgpTiLfaSm>(igp, srContext_, lfibGenSourceColl(), surroundings, ctx_->sweepGate);
 }
 
 void MplsAgentRoot::lfibHwStatusMergeSetup() {
@@ -185,7 +193,7 @@ void MplsAgentRoot::staticRoutesSetup() {
 }
 
 // Of a source that is always on.
-Kiv::Ptr<Mpls::LfibStatus> MplsAgentRoot::lfibOf(Mpls::LFib::Source source) const {
+Ptr<Mpls::LfibStatus> MplsAgentRoot::lfibOf(Mpls::LFib::Source source) const {
   const auto instance = ctx_->status->lfibColl(source);
   LUMO_ASSERT(instance);
   return instance->memtabLfib();

@@ -22,8 +22,7 @@ class MplsAgentRoot final : public Kiv::StateMachine {
  public:
   // ssoGracefulRestart: this start follows a switchover, and others forward by what an earlier run has published.
   // ssoStagesHelper: the stages of the switchover; null at a normal start.
-  MplsAgentRoot(Kiv::Ptr<const RootContext> context, bool ssoGracefulRestart,
-                Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper);
+  MplsAgentRoot(Ptr<const RootContext> context, bool ssoGracefulRestart, Ptr<AgentBase::StagesHelper> ssoStagesHelper);
   ~MplsAgentRoot() override;
 
   // The switchover has reached a stage that is complete when the label routes are back. An earlier life may have
@@ -32,12 +31,12 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   // The state of the graceful restart, behind so many blanks.
   void dumpState(std::ostream& out, unsigned indent) const { grState_->dumpState(out, indent); }
 
-  const Kiv::Ptr<MplsGrState>& grState() const { return grState_; }
+  const Ptr<MplsGrState>& grState() const { return grState_; }
   // Null unless a graceful restart is under way.
-  const Kiv::Ptr<GracefulRestartSm>& grSm() const { return grSm_; }
-  const Kiv::Ptr<SrContext>& srContext() const { return srContext_; }
-  const Kiv::Ptr<Mpls::LfibIpLookupStatus>& lfibIpLookupStatus() const { return lfibIpLookupStatus_; }
-  const Kiv::Ptr<LfibGenSourceColl>& lfibGenSourceColl() const { return labelSources_.lfibGenSourceColl(); }
+  const Ptr<GracefulRestartSm>& grSm() const { return grSm_; }
+  const Ptr<SrContext>& srContext() const { return srContext_; }
+  const Ptr<Mpls::LfibIpLookupStatus>& lfibIpLookupStatus() const { return lfibIpLookupStatus_; }
+  const Ptr<LfibGenSourceColl>& lfibGenSourceColl() const { return labelSources_.lfibGenSourceColl(); }
 
  private:
   void handleInitialized() override;
@@ -45,31 +44,31 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   void handleSsoGrDone();
   void removeGrSm();
   void srContextSetup();
+  void tiLfaSetup();
   void lfibHwStatusMergeSetup();
   void decapSetup();
   void staticRoutesSetup();
-  Kiv::Ptr<Mpls::LfibStatus> lfibOf(Mpls::LFib::Source source) const;
+  Ptr<Mpls::LfibStatus> lfibOf(Mpls::LFib::Source source) const;
   void computeProtocolStatus();
   void handleMplsRouting();
   void handleNexthopResolutionAllowDefaultRoute();
   void updateDmaMplsEnable(bool enabled);
   void updateRunnability();
 
-  const Kiv::Ptr<const RootContext> ctx_;
-  const Kiv::Ptr<AgentBase::StagesHelper> ssoStagesHelper_;
-  const Kiv::Ptr<MplsGrState> grState_ = Lumo::make<MplsGrState>();
-  const Kiv::Ptr<Mpls::LfibStatus> mergedMemtabLfib_ = Lumo::make<Mpls::LfibStatus>("mergedMemtabLfib");
-  const Kiv::Ptr<Mpls::RouteConfig> mplsRouteConfig_ = Lumo::make<Mpls::RouteConfig>("mplsRouteConfig");
+  const Ptr<const RootContext> ctx_;
+  const Ptr<AgentBase::StagesHelper> ssoStagesHelper_;
+  const Ptr<MplsGrState> grState_ = Lumo::make<MplsGrState>();
+  const Ptr<Mpls::LfibStatus> mergedMemtabLfib_ = Lumo::make<Mpls::LfibStatus>("mergedMemtabLfib");
+  const Ptr<Mpls::RouteConfig> mplsRouteConfig_ = Lumo::make<Mpls::RouteConfig>("mplsRouteConfig");
   // The multicast labels that end in a VRF here: found by decap/, made into routes with the static multicast ones.
-  const Kiv::Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib_ =
-      Lumo::make<Mpls::LfibCorestoreStatus>("staticMvpnDecap");
-  const Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_ = Lumo::make<Mpls::LfibIpLookupStatus>();
-  const Kiv::Ptr<SrContext> srContext_ = Lumo::make<SrContext>();
+  const Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib_ = Lumo::make<Mpls::LfibCorestoreStatus>("staticMvpnDecap");
+  const Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_ = Lumo::make<Mpls::LfibIpLookupStatus>();
+  const Ptr<SrContext> srContext_ = Lumo::make<SrContext>();
   Zok::TimerTask runnabilityTask_, ssoGrDoneTimer_, sweepLimitTimer_;
   LabelSources labelSources_;
   Kiv::Rerun protocolStatusRun_;
   Kiv::Machines machines_;
-  Kiv::Ptr<GracefulRestartSm> grSm_;
+  Ptr<GracefulRestartSm> grSm_;
 };
 
 }  // namespace MplsAgent

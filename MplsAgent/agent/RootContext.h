@@ -63,9 +63,6 @@ struct RootContext final : Lumo::Object {
         backlog(Lumo::make<Zok::Backlog>(agent.scheduler())),
         ioctlDrvInterface(agent.driver()) {}
 
-  template <class T>
-  using Ptr = Kiv::Ptr<T>;
-
   const std::string agentName;
   const AgentBase::Mounts corestore, memtab;
   // All work that waits in this agent, whatever others on the same event loop do.

@@ -6,9 +6,8 @@ namespace MplsAgent {
 
 TRACE_MODULE("RoutingConfigReactor");
 
-RoutingConfigReactor::RoutingConfigReactor(Kiv::Ptr<const Routing::ConfigGen> config,
-                                           Kiv::Ptr<const Routing::ConfigGen> config6,
-                                           Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus)
+RoutingConfigReactor::RoutingConfigReactor(Ptr<const Routing::ConfigGen> config, Ptr<const Routing::ConfigGen> config6,
+                                           Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus)
     : config_(std::move(config)), config6_(std::move(config6)), lfibIpLookupStatus_(std::move(lfibIpLookupStatus)) {
   watch<Routing::ConfigGen::routingAttr>(config_, [this] { handleConfig(); });
   watch<Routing::ConfigGen::routingAttr>(config6_, [this] { handleConfig6(); });

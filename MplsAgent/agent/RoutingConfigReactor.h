@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/status/LfibIpLookupStatus.h"
 #include "platform/routing/RoutingConfig.h"
@@ -9,8 +10,8 @@ namespace MplsAgent {
 // device forwards packets of that family. The entries stay when the machine ends.
 class RoutingConfigReactor final : public Kiv::StateMachine {
  public:
-  RoutingConfigReactor(Kiv::Ptr<const Routing::ConfigGen> config, Kiv::Ptr<const Routing::ConfigGen> config6,
-                       Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus);
+  RoutingConfigReactor(Ptr<const Routing::ConfigGen> config, Ptr<const Routing::ConfigGen> config6,
+                       Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus);
 
  private:
   void handleInitialized() override;
@@ -18,8 +19,8 @@ class RoutingConfigReactor final : public Kiv::StateMachine {
   void handleConfig6();
   void update(bool routing, const Mpls::LfibIpLookupStatusLabelVrfAf& explicitNull);
 
-  const Kiv::Ptr<const Routing::ConfigGen> config_, config6_;
-  const Kiv::Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_;
+  const Ptr<const Routing::ConfigGen> config_, config6_;
+  const Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_;
 };
 
 }  // namespace MplsAgent

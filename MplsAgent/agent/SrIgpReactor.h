@@ -13,7 +13,7 @@ std::map<LabelProtocol, ProtocolTables> igpProtocolTables(const SrContext& srCon
 // a context, and handleProtocolStatus() is called whenever igpProtocolTables() may have changed.
 class SrIgpReactor final : public Kiv::StateMachine {
  public:
-  SrIgpReactor(Kiv::Ptr<const SrContext> srContext, Kiv::Ptr<LfibMemtabInput> lfibMemtabInput,
+  SrIgpReactor(Ptr<const SrContext> srContext, Ptr<LfibMemtabInput> lfibMemtabInput,
                std::function<void()> handleProtocolStatus)
       : srContext_(std::move(srContext)),
         lfibMemtabInput_(std::move(lfibMemtabInput)),
@@ -24,8 +24,8 @@ class SrIgpReactor final : public Kiv::StateMachine {
   void handleSrEnabled(const std::string& igpName);
   void handleSrIgpAdjacencyLfib(const std::string& igpName, Zonet::AddressFamily af, Mpls::LFib::Source source);
 
-  const Kiv::Ptr<const SrContext> srContext_;
-  const Kiv::Ptr<LfibMemtabInput> lfibMemtabInput_;
+  const Ptr<const SrContext> srContext_;
+  const Ptr<LfibMemtabInput> lfibMemtabInput_;
   const std::function<void()> handleProtocolStatus_;
 };
 

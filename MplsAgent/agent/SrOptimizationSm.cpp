@@ -7,8 +7,8 @@ namespace MplsAgent {
 
 TRACE_MODULE("Mpls");
 
-SrOptimizationSm::SrOptimizationSm(Kiv::Ptr<const Mpls::Config> mplsConfig, Kiv::Ptr<const Mpls::LfibStatus> bgpLuLfib,
-                                   Kiv::Ptr<const LfibGenSourceColl> lfibGenSourceColl)
+SrOptimizationSm::SrOptimizationSm(Ptr<const Mpls::Config> mplsConfig, Ptr<const Mpls::LfibStatus> bgpLuLfib,
+                                   Ptr<const LfibGenSourceColl> lfibGenSourceColl)
     : mplsConfig_(std::move(mplsConfig)),
       bgpLuLfib_(std::move(bgpLuLfib)),
       lfibGenSourceColl_(std::move(lfibGenSourceColl)) {

@@ -11,8 +11,8 @@ namespace MplsAgent {
 // The row of a source in LfibGenTraits says which changes reach it, and whether it starts with the flags as they stand.
 class SrOptimizationSm final : public Kiv::StateMachine {
  public:
-  SrOptimizationSm(Kiv::Ptr<const Mpls::Config> mplsConfig, Kiv::Ptr<const Mpls::LfibStatus> bgpLuLfib,
-                   Kiv::Ptr<const LfibGenSourceColl> lfibGenSourceColl);
+  SrOptimizationSm(Ptr<const Mpls::Config> mplsConfig, Ptr<const Mpls::LfibStatus> bgpLuLfib,
+                   Ptr<const LfibGenSourceColl> lfibGenSourceColl);
 
  private:
   void handleInitialized() override;
@@ -21,9 +21,9 @@ class SrOptimizationSm final : public Kiv::StateMachine {
   void updateOptimiseSrTunnels();
   void updateEnableLfibOptimizations();
 
-  const Kiv::Ptr<const Mpls::Config> mplsConfig_;
-  const Kiv::Ptr<const Mpls::LfibStatus> bgpLuLfib_;
-  const Kiv::Ptr<const LfibGenSourceColl> lfibGenSourceColl_;
+  const Ptr<const Mpls::Config> mplsConfig_;
+  const Ptr<const Mpls::LfibStatus> bgpLuLfib_;
+  const Ptr<const LfibGenSourceColl> lfibGenSourceColl_;
   bool optimizeSrTunnels_ = true, enableLfibOptimizations_ = true;
 };
 

@@ -12,8 +12,8 @@ using Mpls::PayloadType;
 using Routing::Fwd0RoutingEthType;
 using Routing::Hardware::RouteStatus;
 
-DecapDmaUpdateSm::DecapDmaUpdateSm(Inputs inputs, Kiv::Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface,
-                                   const AgentBase::Mounts& corestore, const Kiv::Ptr<Zok::TaskScheduler>& scheduler)
+DecapDmaUpdateSm::DecapDmaUpdateSm(Inputs inputs, Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface,
+                                   const AgentBase::Mounts& corestore, const Ptr<Zok::TaskScheduler>& scheduler)
     : in_(std::move(inputs)),
       ioctlDrvInterface_(std::move(ioctlDrvInterface)),
       ioctlHelper_(Kiv::machine<Mpls::LabelTagVlanMapIoctlHelper>("evpn", scheduler, corestore, ioctlDrvInterface_,

@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/mpls/machines/LabelTagVlanMapIoctlHelper.h"
 #include "platform/mpls/status/LfibIpLookupStatus.h"
@@ -28,14 +29,14 @@ struct VrfDecapVlanInfo {
 class DecapDmaUpdateSm final : public Kiv::StateMachine {
  public:
   struct Inputs {
-    Kiv::Ptr<const Mpls::LfibIpLookupStatus> lfibIpLookupStatus;
-    Kiv::Ptr<const Mpls::LfibL2EvpnStatus> lfibL2EvpnStatus;
-    Kiv::Ptr<const Routing::Hardware::RouteStatus> routingHwRouteStatus;
-    Kiv::Ptr<const Mpls::Config> mplsConfig;
-    Kiv::Ptr<Zok::SweepGate> sweepGate;
+    Ptr<const Mpls::LfibIpLookupStatus> lfibIpLookupStatus;
+    Ptr<const Mpls::LfibL2EvpnStatus> lfibL2EvpnStatus;
+    Ptr<const Routing::Hardware::RouteStatus> routingHwRouteStatus;
+    Ptr<const Mpls::Config> mplsConfig;
+    Ptr<Zok::SweepGate> sweepGate;
   };
-  DecapDmaUpdateSm(Inputs inputs, Kiv::Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface,
-                   const AgentBase::Mounts& corestore, const Kiv::Ptr<Zok::TaskScheduler>& scheduler);
+  DecapDmaUpdateSm(Inputs inputs, Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface, const AgentBase::Mounts& corestore,
+                   const Ptr<Zok::TaskScheduler>& scheduler);
 
  private:
   using LabelVrfAf = Mpls::LfibIpLookupStatusLabelVrfAf;
@@ -58,12 +59,12 @@ class DecapDmaUpdateSm final : public Kiv::StateMachine {
   void handleLabelTerminationMode();
 
   const Inputs in_;
-  const Kiv::Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface_;
-  const Kiv::Ptr<Mpls::LabelTagVlanMapIoctlHelper> ioctlHelper_;
+  const Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface_;
+  const Ptr<Mpls::LabelTagVlanMapIoctlHelper> ioctlHelper_;
   // The labels that end in a VRF, with the VLANs last found for each; and the same by VRF and by label.
   Kiv::Map<LabelVrfAf, VrfDecapVlanInfo> vlanInfo_;
-  const Kiv::Ptr<VrfDecapEntries> vrfDecapEntry_ = Lumo::make<VrfDecapEntries>("vrfDecapEntry");
-  const Kiv::Ptr<LabelEntries> labelEntry_ = Lumo::make<LabelEntries>("labelEntry");
+  const Ptr<VrfDecapEntries> vrfDecapEntry_ = Lumo::make<VrfDecapEntries>("vrfDecapEntry");
+  const Ptr<LabelEntries> labelEntry_ = Lumo::make<LabelEntries>("labelEntry");
   Zok::FanOut<L3::VrfName, VrfDecapEntryLabelAf> labelsOf_;
   Zok::WalkQueue walks_;
 };

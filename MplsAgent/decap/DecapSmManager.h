@@ -18,16 +18,10 @@
 // On the way out, what the split has put into the decapsulation LFIB, from whichever source, goes to the driver:
 //
 //   decapsulation LFIB ─► the VRF or VLAN of each label (platform/mpls/machines/) ─► DecapDmaUpdateSm ─► driver
-//
-// The other machines of this folder make up the hardware's status of that LFIB; merge/LfibHwStatusMergeSmManager.h
-// owns them and tells their story.
 namespace MplsAgent {
 
 class DecapSmManager final : public Kiv::StateMachine {
  public:
-  template <class T>
-  using Ptr = Kiv::Ptr<T>;
-
   struct Context {
     Ptr<const Mpls::Config> mplsConfig;
     Ptr<const Mpls::Hardware::Capability> hwCapability;

@@ -13,10 +13,9 @@ using Vrf::VrfIdMap::NameToIdMap;
 using Vrf::VrfIdMap::VrfId;
 
 // A VRF that comes, goes, or changes its name or its number, shows in the map of names.
-MvpnDecapSm::MvpnDecapSm(Kiv::Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig,
-                         Kiv::Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib,
-                         Kiv::Ptr<const MvpnIntfStatus> mvpnIntfStatus,
-                         Kiv::Ptr<const Vrf::VrfIdMap::Status> vrfIdMapStatus)
+MvpnDecapSm::MvpnDecapSm(Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig,
+                         Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib, Ptr<const MvpnIntfStatus> mvpnIntfStatus,
+                         Ptr<const Vrf::VrfIdMap::Status> vrfIdMapStatus)
     : cliMcastVrfLabelConfig_(std::move(cliMcastVrfLabelConfig)),
       staticMvpnDecapLfib_(std::move(staticMvpnDecapLfib)),
       mvpnIntfStatus_(std::move(mvpnIntfStatus)),

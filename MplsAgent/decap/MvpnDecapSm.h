@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/TwoWayRelation.h"
 #include "platform/mpls/config/VrfLabelConfig.h"
 #include "platform/mpls/corelfib/LfibCorestoreStatus.h"
@@ -12,10 +13,10 @@ namespace MplsAgent {
 // has a via set in `staticMvpnDecapLfib`, which is empty at first, with one via into that interface.
 class MvpnDecapSm final : public Kiv::StateMachine {
  public:
-  MvpnDecapSm(Kiv::Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig,
-              Kiv::Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib,
-              Kiv::Ptr<const Routing::Multicast::MvpnIntfStatus> mvpnIntfStatus,
-              Kiv::Ptr<const Vrf::VrfIdMap::Status> vrfIdMapStatus);
+  MvpnDecapSm(Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig,
+              Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib,
+              Ptr<const Routing::Multicast::MvpnIntfStatus> mvpnIntfStatus,
+              Ptr<const Vrf::VrfIdMap::Status> vrfIdMapStatus);
 
  private:
   void handleInitialized() override;
@@ -24,12 +25,12 @@ class MvpnDecapSm final : public Kiv::StateMachine {
   void handlePotentialBud(Zonet::MplsLabel label);
   Zonet::IntfId pmsiOf(const L3::VrfName& vrfName) const;
 
-  const Kiv::Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig_;
-  const Kiv::Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib_;
-  const Kiv::Ptr<const Routing::Multicast::MvpnIntfStatus> mvpnIntfStatus_;
-  const Kiv::Ptr<const Vrf::VrfIdMap::Status> vrfIdMapStatus_;
-  const Kiv::Ptr<Vrf::VrfIdMap::NameToIdMap> nameToIdMap_ = Lumo::make<Vrf::VrfIdMap::NameToIdMap>();
-  const Kiv::Ptr<Vrf::VrfIdMap::ReverseMapper> reverseMapper_;
+  const Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig_;
+  const Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib_;
+  const Ptr<const Routing::Multicast::MvpnIntfStatus> mvpnIntfStatus_;
+  const Ptr<const Vrf::VrfIdMap::Status> vrfIdMapStatus_;
+  const Ptr<Vrf::VrfIdMap::NameToIdMap> nameToIdMap_ = Lumo::make<Vrf::VrfIdMap::NameToIdMap>();
+  const Ptr<Vrf::VrfIdMap::ReverseMapper> reverseMapper_;
   Kiv::TwoWayRelation<Zonet::MplsLabel, L3::VrfName> vrfs_{"vrfs"};
 };
 

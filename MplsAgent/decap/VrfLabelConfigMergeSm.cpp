@@ -16,9 +16,8 @@ static constexpr Kiv::LogHandle kVrfLabelConflict{"ROUTING_MPLS_VRF_LABEL_CONFLI
                                                   "VRF label has configuration at multiple sources.",
                                                   "Remove configuration for this VRF label from all but one source."};
 
-VrfLabelConfigMergeSm::VrfLabelConfigMergeSm(Kiv::Ptr<Mpls::VrfLabelConfig> mergedConfig,
-                                             Kiv::Ptr<const Kiv::Dir> configDir, Input cliConfig,
-                                             Kiv::Ptr<Zok::TaskScheduler> scheduler)
+VrfLabelConfigMergeSm::VrfLabelConfigMergeSm(Ptr<Mpls::VrfLabelConfig> mergedConfig, Ptr<const Kiv::Dir> configDir,
+                                             Input cliConfig, Ptr<Zok::TaskScheduler> scheduler)
     : mergedConfig_(std::move(mergedConfig)),
       configDir_(std::move(configDir)),
       cliConfig_(std::move(cliConfig)),
@@ -35,7 +34,7 @@ void VrfLabelConfigMergeSm::handleInitialized() {
   walks_.then([this] { mergedConfig_->readyIs(true); });
 }
 
-void VrfLabelConfigMergeSm::handleConfigDirEntry(const std::string& name, const Kiv::Ptr<Kiv::Entity>& entity) {
+void VrfLabelConfigMergeSm::handleConfigDirEntry(const std::string& name, const Ptr<Kiv::Entity>& entity) {
   TRACE_HANDLER("name {}", name);
   const Source source{name, true};
   const bool registered = config_.contains(source);

@@ -1,6 +1,7 @@
 #pragma once
 #include <map>
 
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/Dir.h"
 #include "platform/mpls/config/VrfLabelConfig.h"
 #include "platform/zok/WalkQueue.h"
@@ -16,8 +17,8 @@ namespace MplsAgent {
 class VrfLabelConfigMergeSm final : public Kiv::StateMachine {
  public:
   // `mergedConfig` is empty and not ready.
-  VrfLabelConfigMergeSm(Kiv::Ptr<Mpls::VrfLabelConfig> mergedConfig, Kiv::Ptr<const Kiv::Dir> configDir,
-                        Kiv::Ptr<const Mpls::VrfLabelConfigInput> cliConfig, Kiv::Ptr<Zok::TaskScheduler> scheduler);
+  VrfLabelConfigMergeSm(Ptr<Mpls::VrfLabelConfig> mergedConfig, Ptr<const Kiv::Dir> configDir,
+                        Ptr<const Mpls::VrfLabelConfigInput> cliConfig, Ptr<Zok::TaskScheduler> scheduler);
 
  private:
   // A producer may have the command line's name.
@@ -26,17 +27,17 @@ class VrfLabelConfigMergeSm final : public Kiv::StateMachine {
     bool ofDirectory = false;
     auto operator<=>(const Source&) const = default;
   };
-  using Input = Kiv::Ptr<const Mpls::VrfLabelConfigInput>;
+  using Input = Ptr<const Mpls::VrfLabelConfigInput>;
 
   void handleInitialized() override;
-  void handleConfigDirEntry(const std::string& name, const Kiv::Ptr<Kiv::Entity>& entity);
+  void handleConfigDirEntry(const std::string& name, const Ptr<Kiv::Entity>& entity);
   void handleConfigSource(const Source& source, const Input& input);
   void handleConfigEntry(const std::string& source, Zonet::MplsLabel label);
   void configDel(const Source& source);
   void setOutputForEntry(Zonet::MplsLabel label);
 
-  const Kiv::Ptr<Mpls::VrfLabelConfig> mergedConfig_;
-  const Kiv::Ptr<const Kiv::Dir> configDir_;
+  const Ptr<Mpls::VrfLabelConfig> mergedConfig_;
+  const Ptr<const Kiv::Dir> configDir_;
   const Input cliConfig_;
   std::map<Source, Input> config_;
   Kiv::Set<Zonet::MplsLabel> conflicts_;

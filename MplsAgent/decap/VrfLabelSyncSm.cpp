@@ -7,7 +7,7 @@ namespace MplsAgent {
 
 TRACE_MODULE("VrfLabelSyncSm");
 
-VrfLabelSyncSm::VrfLabelSyncSm(Kiv::Ptr<const Mpls::VrfLabelConfig> mergedConfig, Kiv::Ptr<Mpls::LfibStatus> lfib)
+VrfLabelSyncSm::VrfLabelSyncSm(Ptr<const Mpls::VrfLabelConfig> mergedConfig, Ptr<Mpls::LfibStatus> lfib)
     : mergedConfig_(std::move(mergedConfig)), lfib_(std::move(lfib)) {
   watch<Mpls::VrfLabelConfig::vrfLabelAttr>(mergedConfig_, [this](Zonet::MplsLabel label) { handleVrfLabel(label); });
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/Kiv.h"
 #include "platform/mpls/config/VrfLabelConfig.h"
 #include "platform/mpls/lfib/LfibStatus.h"
@@ -9,14 +10,14 @@ namespace MplsAgent {
 // `vrfLabel`, and empty at first.
 class VrfLabelSyncSm final : public Kiv::StateMachine {
  public:
-  VrfLabelSyncSm(Kiv::Ptr<const Mpls::VrfLabelConfig> mergedConfig, Kiv::Ptr<Mpls::LfibStatus> lfib);
+  VrfLabelSyncSm(Ptr<const Mpls::VrfLabelConfig> mergedConfig, Ptr<Mpls::LfibStatus> lfib);
 
  private:
   void handleInitialized() override;
   void handleVrfLabel(Zonet::MplsLabel label);
 
-  const Kiv::Ptr<const Mpls::VrfLabelConfig> mergedConfig_;
-  const Kiv::Ptr<Mpls::LfibStatus> lfib_;
+  const Ptr<const Mpls::VrfLabelConfig> mergedConfig_;
+  const Ptr<Mpls::LfibStatus> lfib_;
 };
 
 }  // namespace MplsAgent

@@ -5,7 +5,6 @@
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Publishes, for each FEC, the label sources for which a next router has sent a label. What a source published that has
 // gone off, or an earlier run, goes in slices of the event loop; the end leaves everything.

@@ -5,7 +5,6 @@
 #include "platform/mpls/status/ApiStatus.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Says in each entry of a label source's forwarding information whether packets of the FEC may carry an entropy label:
 // some next router has sent a label for the FEC, and all that have take one. FecForwardingInfoSm, which keeps the

@@ -6,7 +6,6 @@
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // What takes the place of FecConfigSm where the vias are kept for each adjacency (see FibSm.h). It keeps
 // - a FecConfig, with the labels, for each local binding, and never moves its changeNum;

@@ -26,7 +26,6 @@
 // DownstreamMappingAvailSm tells other agents which sources have a label for a FEC.
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Keeps the FecConfigs of a label source.
 //

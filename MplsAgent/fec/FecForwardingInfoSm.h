@@ -5,7 +5,6 @@
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Keeps an entry of a label source's forwarding information for each FEC of the source. The entries outlive the
 // machine; others say something in them.

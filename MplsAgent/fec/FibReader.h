@@ -12,9 +12,9 @@ namespace MplsAgent {
 // Where a label source finds the routes of its FECs: in the segment-routing status of an IGP, or else in the route
 // tables of the FIB. A family without a table has no routes.
 struct FibReader {
-  Kiv::Ptr<const Memtab::SegmentRouting::Status> srStatus;
-  Kiv::Ptr<const Memtab::Fib::RouteStatus> routeStatus;
-  Kiv::Ptr<const Memtab::Fib6::RouteStatus> route6Status;
+  Ptr<const Memtab::SegmentRouting::Status> srStatus;
+  Ptr<const Memtab::Fib::RouteStatus> routeStatus;
+  Ptr<const Memtab::Fib6::RouteStatus> route6Status;
   Memtab::Fib::Adjacencies adjacencies;
 
   // The default when the FEC has none.

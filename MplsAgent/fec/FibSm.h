@@ -20,7 +20,6 @@
 // (deferProtectedFecProcessing): made in between, they would lose the tunnel while they still lead to the failed link.
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Leaves FecConfigs and records as they are when it ends.
 class FibSm : public Kiv::StateMachine {

@@ -59,7 +59,7 @@ void GracefulRestartSm::handleLibProducer(Source source) {
 }
 
 // An IGP that has no context any more is about to lose its producers too.
-void GracefulRestartSm::maybeSetupGrSrInputReadySm(const Kiv::Ptr<Mpls::LibProducerGrState>& producer,
+void GracefulRestartSm::maybeSetupGrSrInputReadySm(const Ptr<Mpls::LibProducerGrState>& producer,
                                                    Kiv::Machines& machines) const {
   const Source source = producer->source();
   for (const auto& [igpName, ctx] : in_.srContext->srIgpCtx()) {

@@ -37,16 +37,16 @@ class MplsGrSm;
 class GracefulRestartSm final : public Kiv::StateMachine {
  public:
   struct Inputs {
-    Kiv::Ptr<MplsGrState> grState;
-    Kiv::Ptr<AgentBase::StagesHelper> stagesHelper;
-    Kiv::Ptr<const LfibMemtabInput> lfibMemtabInput;
-    Kiv::Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable;
-    Kiv::Ptr<const SrContext> srContext;
-    Kiv::Ptr<const Memtab::Fib::RouteTable> routeStatus;
+    Ptr<MplsGrState> grState;
+    Ptr<AgentBase::StagesHelper> stagesHelper;
+    Ptr<const LfibMemtabInput> lfibMemtabInput;
+    Ptr<const CommonLibMemtab::LabelBindingTable> ldpCommonLibLabelBindingTable;
+    Ptr<const SrContext> srContext;
+    Ptr<const Memtab::Fib::RouteTable> routeStatus;
     Memtab::Fib::Adjacencies adjacencies;
-    Kiv::Ptr<const Zok::Backlog> ldpImportBacklog;
-    Kiv::Ptr<const Zok::Backlog> outputBacklog;  // of the merge and the split
-    Kiv::Ptr<Zok::TaskScheduler> scheduler;
+    Ptr<const Zok::Backlog> ldpImportBacklog;
+    Ptr<const Zok::Backlog> outputBacklog;  // of the merge and the split
+    Ptr<Zok::TaskScheduler> scheduler;
   };
 
   explicit GracefulRestartSm(Inputs inputs);
@@ -61,12 +61,12 @@ class GracefulRestartSm final : public Kiv::StateMachine {
   void handleInitialized() override;
   void handleLibProducer(Source source);
   void handleLfibProducer(Source source);
-  void maybeSetupGrSrInputReadySm(const Kiv::Ptr<Mpls::LibProducerGrState>& producer, Kiv::Machines& machines) const;
+  void maybeSetupGrSrInputReadySm(const Ptr<Mpls::LibProducerGrState>& producer, Kiv::Machines& machines) const;
   void maybeStartSystemLfibReady();
 
   const Inputs in_;
   bool systemLfibReadyRequested_ = false;
-  Kiv::Ptr<MplsGrSm> grSm_;
+  Ptr<MplsGrSm> grSm_;
   std::map<Source, Kiv::Machines> readySms_;
 };
 

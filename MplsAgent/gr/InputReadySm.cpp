@@ -8,7 +8,6 @@ namespace MplsAgent {
 
 TRACE_MODULE("MplsGrSm");
 
-using Kiv::Ptr;
 using KivMemtab::ReadyLatch;
 using Mpls::LibProducerGrState;
 

@@ -16,9 +16,9 @@ class InputReadySm : public Kiv::StateMachine {
  protected:
   enum class From { tunnelTablesReady, systemLfibReady };
   using Collections = std::vector<KivMemtab::ReadyLatch::Collection>;
-  using Backlogs = std::vector<Kiv::Ptr<const Zok::Backlog>>;  // null counts as empty
+  using Backlogs = std::vector<Ptr<const Zok::Backlog>>;  // null counts as empty
 
-  InputReadySm(Kiv::Ptr<const MplsGrState> grState, From stage, Collections collections, Backlogs backlogs,
+  InputReadySm(Ptr<const MplsGrState> grState, From stage, Collections collections, Backlogs backlogs,
                std::function<void()> mark);
 
  private:
@@ -26,63 +26,62 @@ class InputReadySm : public Kiv::StateMachine {
   void handleStage();
   void maybeMarkInputReady();
 
-  const Kiv::Ptr<const MplsGrState> grState_;
+  const Ptr<const MplsGrState> grState_;
   const From stage_;
   const Collections collections_;
   const Backlogs backlogs_;
   std::function<void()> mark_;  // until it has been called
   bool settled_ = false;
-  Kiv::Ptr<KivMemtab::ReadyLatch> latch_;
+  Ptr<KivMemtab::ReadyLatch> latch_;
 };
 
 // An LFIB that another agent makes.
 class LfibStatusGrSm final : public InputReadySm {
  public:
-  LfibStatusGrSm(Kiv::Ptr<const MplsGrState> grState, const Mpls::LfibStatus& lfibInput,
-                 const Kiv::Ptr<Mpls::LfibProducerGrState>& lfibGrState);
+  LfibStatusGrSm(Ptr<const MplsGrState> grState, const Mpls::LfibStatus& lfibInput,
+                 const Ptr<Mpls::LfibProducerGrState>& lfibGrState);
 };
 
 // The bindings of LDP, and their import.
 class MplsGrLdpInputReadySm final : public InputReadySm {
  public:
-  MplsGrLdpInputReadySm(Kiv::Ptr<const MplsGrState> grState, const CommonLibMemtab::LabelBindingTable& bindings,
-                        Kiv::Ptr<const Zok::Backlog> importBacklog,
-                        const Kiv::Ptr<Mpls::LibProducerGrState>& ldpGrState);
+  MplsGrLdpInputReadySm(Ptr<const MplsGrState> grState, const CommonLibMemtab::LabelBindingTable& bindings,
+                        Ptr<const Zok::Backlog> importBacklog, const Ptr<Mpls::LibProducerGrState>& ldpGrState);
 };
 
 // The segments of an IGP, and the bindings that are built from them for one of its sources.
 class MplsGrSrInputReadySm final : public InputReadySm {
  public:
-  MplsGrSrInputReadySm(Kiv::Ptr<const MplsGrState> grState, const SrIgpContext& igp,
-                       const Kiv::Ptr<Mpls::LibProducerGrState>& srGrState);
+  MplsGrSrInputReadySm(Ptr<const MplsGrState> grState, const SrIgpContext& igp,
+                       const Ptr<Mpls::LibProducerGrState>& srGrState);
 };
 
 // A source between two protocols has its input when the sources of both have theirs, whichever of the three comes last.
 class MplsGrStitchingInputReadySm final : public Kiv::StateMachine {
  public:
-  MplsGrStitchingInputReadySm(Kiv::Ptr<const MplsGrState> grState, Kiv::Ptr<Mpls::LibProducerGrState> producer);
+  MplsGrStitchingInputReadySm(Ptr<const MplsGrState> grState, Ptr<Mpls::LibProducerGrState> producer);
 
  private:
   void handleInitialized() override { maybeMarkInputReady(); }
   void maybeMarkInputReady();
   bool hasInput(LabelProtocol protocol) const;
 
-  const Kiv::Ptr<const MplsGrState> grState_;
-  const Kiv::Ptr<Mpls::LibProducerGrState> producer_;
+  const Ptr<const MplsGrState> grState_;
+  const Ptr<Mpls::LibProducerGrState> producer_;
 };
 
 // Sets routeStatusReady and forwardingStatusReady. Tables that hold only IPv6 are not waited for.
 class MemtabFibReadySm final : public Kiv::StateMachine {
  public:
-  MemtabFibReadySm(Kiv::Ptr<MplsGrState> grState, Kiv::Ptr<const Memtab::Fib::RouteTable> routeStatus,
+  MemtabFibReadySm(Ptr<MplsGrState> grState, Ptr<const Memtab::Fib::RouteTable> routeStatus,
                    const Memtab::Fib::Adjacencies& adjacencies);
 
  private:
   void handleInitialized() override;
 
-  const Kiv::Ptr<MplsGrState> grState_;
-  const Kiv::Ptr<const Memtab::Fib::RouteTable> routeStatus_;
-  Kiv::Ptr<const Memtab::Fib::AdjacencyTable> forwardingStatus_;
+  const Ptr<MplsGrState> grState_;
+  const Ptr<const Memtab::Fib::RouteTable> routeStatus_;
+  Ptr<const Memtab::Fib::AdjacencyTable> forwardingStatus_;
   Kiv::Machines latches_;
 };
 

@@ -11,9 +11,9 @@ TRACE_MODULE("MplsGrSm");
 using Mpls::LibProducerGrState;
 using Mpls::LFib::Source;
 
-MplsGrSm::MplsGrSm(Kiv::Ptr<AgentBase::StagesHelper> stagesHelper, Kiv::Ptr<MplsGrState> grState,
-                   Kiv::Ptr<const Memtab::Fib::RouteTable> routeStatus, Memtab::Fib::Adjacencies adjacencies,
-                   Kiv::Ptr<const Zok::Backlog> outputBacklog, Kiv::Ptr<Zok::TaskScheduler> scheduler)
+MplsGrSm::MplsGrSm(Ptr<AgentBase::StagesHelper> stagesHelper, Ptr<MplsGrState> grState,
+                   Ptr<const Memtab::Fib::RouteTable> routeStatus, Memtab::Fib::Adjacencies adjacencies,
+                   Ptr<const Zok::Backlog> outputBacklog, Ptr<Zok::TaskScheduler> scheduler)
     : stagesHelper_(std::move(stagesHelper)),
       grState_(std::move(grState)),
       routeStatus_(std::move(routeStatus)),

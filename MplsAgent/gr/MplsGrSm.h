@@ -1,5 +1,6 @@
 #pragma once
 #include "MplsAgent/state/MplsGrState.h"
+#include "MplsAgent/state/Ptr.h"
 #include "platform/fib/ForwardingStatus.h"
 #include "platform/fib/RouteStatus.h"
 #include "platform/host/StagesHelper.h"
@@ -15,9 +16,9 @@ namespace MplsAgent {
 // no longer waited for; but only from the next turn on, for it may just be being built anew.
 class MplsGrSm final : public Kiv::StateMachine {
  public:
-  MplsGrSm(Kiv::Ptr<AgentBase::StagesHelper> stagesHelper, Kiv::Ptr<MplsGrState> grState,
-           Kiv::Ptr<const Memtab::Fib::RouteTable> routeStatus, Memtab::Fib::Adjacencies adjacencies,
-           Kiv::Ptr<const Zok::Backlog> outputBacklog, Kiv::Ptr<Zok::TaskScheduler> scheduler);
+  MplsGrSm(Ptr<AgentBase::StagesHelper> stagesHelper, Ptr<MplsGrState> grState,
+           Ptr<const Memtab::Fib::RouteTable> routeStatus, Memtab::Fib::Adjacencies adjacencies,
+           Ptr<const Zok::Backlog> outputBacklog, Ptr<Zok::TaskScheduler> scheduler);
 
   // Completes it at once if there is nothing to wait for.
   void doStage(const std::string& stage);
@@ -30,12 +31,12 @@ class MplsGrSm final : public Kiv::StateMachine {
   void calculateSystemLfibProgression();
   bool libProducersReady(bool onlyOfTunnels) const;
 
-  const Kiv::Ptr<AgentBase::StagesHelper> stagesHelper_;
-  const Kiv::Ptr<MplsGrState> grState_;
-  const Kiv::Ptr<const Memtab::Fib::RouteTable> routeStatus_;
+  const Ptr<AgentBase::StagesHelper> stagesHelper_;
+  const Ptr<MplsGrState> grState_;
+  const Ptr<const Memtab::Fib::RouteTable> routeStatus_;
   const Memtab::Fib::Adjacencies adjacencies_;
-  const Kiv::Ptr<const Zok::Backlog> outputBacklog_;
-  Kiv::Ptr<Kiv::StateMachine> memtabFibReadySm_;  // from the first stage on
+  const Ptr<const Zok::Backlog> outputBacklog_;
+  Ptr<Kiv::StateMachine> memtabFibReadySm_;  // from the first stage on
   Zok::TimerTask producersChangedTask_;
 };
 

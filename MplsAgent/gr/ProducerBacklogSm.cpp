@@ -2,7 +2,7 @@
 
 namespace MplsAgent {
 
-ProducerBacklogSm::ProducerBacklogSm(Inputs inputs, Kiv::Ptr<Mpls::LibProducerGrState> producer)
+ProducerBacklogSm::ProducerBacklogSm(Inputs inputs, Ptr<Mpls::LibProducerGrState> producer)
     : in_(std::move(inputs)),
       producer_(std::move(producer)),
       vrfTask_(this, in_.nextHops->scheduler(), "ProducerBacklogSm", [] {}) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/mpls/status/LibProducerGrState.h"
 #include "platform/resolver/NexthopResolverForwardingStatus.h"
 #include "platform/resolver/NexthopStatus.h"
@@ -11,14 +12,14 @@ namespace MplsAgent {
 class ProducerBacklogSm final : public Kiv::StateMachine {
  public:
   struct Inputs {
-    Kiv::Ptr<Zok::Backlog> nextHops, generation;
+    Ptr<Zok::Backlog> nextHops, generation;
     // Of the resolver that is asked for the next hops, null where they come from the FIB. Until it has the default VRF
     // in both, all its answers are still to come.
-    Kiv::Ptr<const Routing::NexthopStatus> answers;
-    Kiv::Ptr<const Routing::NexthopResolverForwardingStatus> ways;
+    Ptr<const Routing::NexthopStatus> answers;
+    Ptr<const Routing::NexthopResolverForwardingStatus> ways;
   };
 
-  ProducerBacklogSm(Inputs inputs, Kiv::Ptr<Mpls::LibProducerGrState> producer);
+  ProducerBacklogSm(Inputs inputs, Ptr<Mpls::LibProducerGrState> producer);
 
  private:
   void handleInitialized() override;
@@ -26,7 +27,7 @@ class ProducerBacklogSm final : public Kiv::StateMachine {
   void handleGenerationBacklog();
 
   const Inputs in_;
-  const Kiv::Ptr<Mpls::LibProducerGrState> producer_;
+  const Ptr<Mpls::LibProducerGrState> producer_;
   // Keeps the backlog from being empty until everybody has heard that the resolver's VRF has come or gone.
   Zok::WorkTask vrfTask_;
 };

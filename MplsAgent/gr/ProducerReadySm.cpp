@@ -9,7 +9,7 @@ TRACE_MODULE("MplsGrSm");
 
 using Mpls::LibProducerGrState;
 
-ProducerReadySm::ProducerReadySm(Kiv::Ptr<LibProducerGrState> producer) : producer_(std::move(producer)) {
+ProducerReadySm::ProducerReadySm(Ptr<LibProducerGrState> producer) : producer_(std::move(producer)) {
   watch<LibProducerGrState::inputReadyAttr>(producer_, [this] { maybeMarkFibSmReady(); });
 }
 
@@ -19,14 +19,13 @@ void ProducerReadySm::maybeMarkFibSmReady() {
   producer_->fibSmReadyIs(true);
 }
 
-MplsGrLdpFibReadySm::MplsGrLdpFibReadySm(Kiv::Ptr<LibProducerGrState> ldpGrState)
-    : ProducerReadySm(std::move(ldpGrState)) {
+MplsGrLdpFibReadySm::MplsGrLdpFibReadySm(Ptr<LibProducerGrState> ldpGrState) : ProducerReadySm(std::move(ldpGrState)) {
   watch<LibProducerGrState::nexthopSmBacklogEmptyAttr>(producer_, [this] { maybeMarkFibSmReady(); });
 }
 
 void MplsGrLdpFibReadySm::traceMarking() const { TRACE_DECISION("Marking Ldp fibSmReady"); }
 
-MplsGrSrFibReadySm::MplsGrSrFibReadySm(Kiv::Ptr<const MplsGrState> grState, Kiv::Ptr<LibProducerGrState> srGrState)
+MplsGrSrFibReadySm::MplsGrSrFibReadySm(Ptr<const MplsGrState> grState, Ptr<LibProducerGrState> srGrState)
     : ProducerReadySm(std::move(srGrState)), grState_(std::move(grState)) {
   watch<LibProducerGrState::fibSmBacklogEmptyAttr>(producer_, [this] { maybeMarkFibSmReady(); });
   watch<MplsGrState::forwardingStatusReadyAttr>(grState_, [this] { maybeMarkFibSmReady(); });

@@ -1,5 +1,6 @@
 #pragma once
 #include "MplsAgent/state/MplsGrState.h"
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/StateMachine.h"
 
 // The second link of a producer's chain: whether its FECs have their next hops.
@@ -8,10 +9,10 @@ namespace MplsAgent {
 // Sets fibSmReady when the producer has its input and then, once, nothing is missing for its next hops.
 class ProducerReadySm : public Kiv::StateMachine {
  protected:
-  explicit ProducerReadySm(Kiv::Ptr<Mpls::LibProducerGrState> producer);
+  explicit ProducerReadySm(Ptr<Mpls::LibProducerGrState> producer);
   void maybeMarkFibSmReady();
 
-  const Kiv::Ptr<Mpls::LibProducerGrState> producer_;
+  const Ptr<Mpls::LibProducerGrState> producer_;
 
  private:
   void handleInitialized() override { maybeMarkFibSmReady(); }
@@ -22,7 +23,7 @@ class ProducerReadySm : public Kiv::StateMachine {
 // The next hops are a resolver's answers.
 class MplsGrLdpFibReadySm final : public ProducerReadySm {
  public:
-  explicit MplsGrLdpFibReadySm(Kiv::Ptr<Mpls::LibProducerGrState> ldpGrState);
+  explicit MplsGrLdpFibReadySm(Ptr<Mpls::LibProducerGrState> ldpGrState);
 
  private:
   bool hasNextHops() const override { return producer_->nexthopSmBacklogEmpty(); }
@@ -32,13 +33,13 @@ class MplsGrLdpFibReadySm final : public ProducerReadySm {
 // They are in the FIB's adjacencies, which must have settled; so must its routes, for a source that follows those.
 class MplsGrSrFibReadySm final : public ProducerReadySm {
  public:
-  MplsGrSrFibReadySm(Kiv::Ptr<const MplsGrState> grState, Kiv::Ptr<Mpls::LibProducerGrState> srGrState);
+  MplsGrSrFibReadySm(Ptr<const MplsGrState> grState, Ptr<Mpls::LibProducerGrState> srGrState);
 
  private:
   bool hasNextHops() const override;
   void traceMarking() const override;
 
-  const Kiv::Ptr<const MplsGrState> grState_;
+  const Ptr<const MplsGrState> grState_;
 };
 
 }  // namespace MplsAgent

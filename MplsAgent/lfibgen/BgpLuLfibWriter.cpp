@@ -16,8 +16,7 @@ static size_t placeOf(PayloadType payloadType) {
   return payloadType == PayloadType::ipv4_ ? 0 : 1;
 }
 
-BgpLuLfibWriter::BgpLuLfibWriter(Lumo::Ptr<Mpls::LfibStatus> lfib, Mpls::LFib::Source source)
-    : LfibWriter(std::move(lfib)) {
+BgpLuLfibWriter::BgpLuLfibWriter(Ptr<Mpls::LfibStatus> lfib, Mpls::LFib::Source source) : LfibWriter(std::move(lfib)) {
   TRACE_HANDLER();
   const auto allocator = indexAllocator(source);
   for (const PayloadType payloadType : {PayloadType::ipv4_, PayloadType::ipv6_}) {

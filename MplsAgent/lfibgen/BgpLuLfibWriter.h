@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 
+#include "MplsAgent/state/Ptr.h"
 #include "platform/mpls/writer/LfibWriter.h"
 
 namespace MplsAgent {
@@ -10,7 +11,7 @@ namespace MplsAgent {
 // their backup, share these, and they stay when no route uses them.
 class BgpLuLfibWriter final : public Mpls::LfibWriter {
  public:
-  BgpLuLfibWriter(Lumo::Ptr<Mpls::LfibStatus> lfib, Mpls::LFib::Source source);
+  BgpLuLfibWriter(Ptr<Mpls::LfibStatus> lfib, Mpls::LFib::Source source);
 
   Mpls::LfibViaSetKey maybeGetReservedViaSetKey(const Mpls::ConsolidatedLfibRoute& route, bool backup) override;
   Mpls::LfibViaKey maybeGetReservedIpLookupViaKey(const Mpls::LfibIpLookupVia& via) override;

@@ -15,7 +15,7 @@ const TiLfa::RepairVia* repairViaOf(const FecConfig& fecConfig, const LfibGenCon
 
 // "No label" unless the router has exactly one.
 static Zonet::MplsLabel onlyLabelOf(const Mpls::RouterId& router, const Mpls::FwdEqvClass& fec,
-                                    const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers) {
+                                    const Ptr<Mpls::LabelBindingTableColl>& peers) {
   const auto binding = peers ? peers->binding(router, fec) : nullptr;
   return binding && binding->mplsLss() == 1 ? binding->mplsLs()[0].top() : Zonet::MplsLabel();
 }

@@ -76,15 +76,14 @@ static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* 
 }
 
 void FecVias::add(Source source, const Mpls::FwdEqvClass& fec, const Mpls::FibVia& via, const Mpls::RouterId& router,
-                  const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers) {
+                  const Ptr<Mpls::LabelBindingTableColl>& peers) {
   TRACE_DECISION("   via: {} intf {}      downstream LSR: {}", via.nextHop, via.intf.shortName(), router);
   ++fibVias;
   const auto peer = peers && router ? peers->bindingTable(router) : nullptr;
   if (!router || !populateViaSetForPeer(source, peer.get(), fec, via, *this)) complete = false;
 }
 
-FecVias computeViaSetForFec(Source source, const FecConfig& fecConfig,
-                            const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers) {
+FecVias computeViaSetForFec(Source source, const FecConfig& fecConfig, const Ptr<Mpls::LabelBindingTableColl>& peers) {
   FecVias result;
   for (const Mpls::FibVia& via : fecConfig.via())
     result.add(source, fecConfig.fwdEqvClass(), via, fecConfig.viaRouterIdMapping(via), peers);

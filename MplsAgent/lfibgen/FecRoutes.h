@@ -12,7 +12,7 @@ namespace MplsAgent {
 struct FecVias {
   // Another via of the FEC. The router behind it is the default while it is not known.
   void add(Mpls::LFib::Source source, const Mpls::FwdEqvClass& fec, const Mpls::FibVia& via,
-           const Mpls::RouterId& router, const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers);
+           const Mpls::RouterId& router, const Ptr<Mpls::LabelBindingTableColl>& peers);
   // There are vias, and the filters keep the FEC from the routers behind all of them.
   bool allFiltered() const { return filtered && filtered == fibVias; }
 
@@ -21,7 +21,7 @@ struct FecVias {
   uint32_t fibVias = 0, filtered = 0;
 };
 FecVias computeViaSetForFec(Mpls::LFib::Source source, const FecConfig& fecConfig,
-                            const Kiv::Ptr<Mpls::LabelBindingTableColl>& peers);
+                            const Ptr<Mpls::LabelBindingTableColl>& peers);
 
 // What all vias do alike with the incoming label: take it off, or leave it as it is. Else none.
 Zonet::MplsLabelAction computeOptimizedLfibLabelAction(const Mpls::ViaSet& viaSet, Zonet::MplsLabel inLabel);

@@ -9,8 +9,8 @@ using Mpls::LFib::Source;
 
 TRACE_MODULE("LfibGenSm");
 
-FecTunnels::FecTunnels(Source source, Output prefix, Output flexAlgo, Kiv::Ptr<const FlexAlgo::Config> flexAlgoConfig,
-                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler, Kiv::Ptr<Zok::SweepGate> sweepGate)
+FecTunnels::FecTunnels(Source source, Output prefix, Output flexAlgo, Ptr<const FlexAlgo::Config> flexAlgoConfig,
+                       const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate)
     : kind_(lfibGenTraits(source).tunnels),
       prefix_(std::move(prefix)),
       flexAlgo_(std::move(flexAlgo)),
@@ -133,10 +133,8 @@ void FecTunnels::handleDelete() {
   }
 }
 
-Kiv::Ptr<FecTunnels> fecTunnelsFactory(Source source, const LfibGenConfig& config,
-                                       const Kiv::Ptr<LdpTunnelTable>& ldpTunnelTable,
-                                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler,
-                                       const Kiv::Ptr<Zok::SweepGate>& sweepGate) {
+Ptr<FecTunnels> fecTunnelsFactory(Source source, const LfibGenConfig& config, const Ptr<LdpTunnelTable>& ldpTunnelTable,
+                                  const Ptr<Zok::TaskScheduler>& scheduler, const Ptr<Zok::SweepGate>& sweepGate) {
   using Output = FecTunnels::Output;
   const LfibGenTraits::Tunnels kind = lfibGenTraits(source).tunnels;
   if (kind == LfibGenTraits::Tunnels::none) return nullptr;

@@ -20,13 +20,13 @@ class FecTunnels final : public Kiv::StateMachine {
  public:
   using Fec = Mpls::FwdEqvClass;
   struct Output {
-    Kiv::Ptr<Tunnel::TunnelTable::IgpTunnelTable> table;
-    Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator> idxAlloc;
+    Ptr<Tunnel::TunnelTable::IgpTunnelTable> table;
+    Ptr<MplsHelper::SrTunnelIdxAllocator> idxAlloc;
   };
 
   // Without a table for them, FECs of a flexible algorithm have no tunnels.
-  FecTunnels(Mpls::LFib::Source source, Output prefix, Output flexAlgo, Kiv::Ptr<const FlexAlgo::Config> flexAlgoConfig,
-             const Kiv::Ptr<Zok::TaskScheduler>& scheduler, Kiv::Ptr<Zok::SweepGate> sweepGate);
+  FecTunnels(Mpls::LFib::Source source, Output prefix, Output flexAlgo, Ptr<const FlexAlgo::Config> flexAlgoConfig,
+             const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate);
 
   // Takes over what an earlier run has published, as some of the walks, and calls done(). Before that,
   // nothing else may be asked.
@@ -69,16 +69,16 @@ class FecTunnels final : public Kiv::StateMachine {
 
   const LfibGenTraits::Tunnels kind_;
   const Output prefix_, flexAlgo_;
-  const Kiv::Ptr<const FlexAlgo::Config> flexAlgoConfig_;
+  const Ptr<const FlexAlgo::Config> flexAlgoConfig_;
   Kiv::Collection<FecTunnel> mplsFecToTunnelId_;
   Zok::SweepTimer cleanupTimer_;
   Zok::WalkQueue cleanup_;
 };
 
 // Null for a source that publishes no tunnels.
-Kiv::Ptr<FecTunnels> fecTunnelsFactory(Mpls::LFib::Source source, const LfibGenConfig& config,
-                                       const Kiv::Ptr<Tunnel::TunnelTable::LdpTunnelTable>& ldpTunnelTable,
-                                       const Kiv::Ptr<Zok::TaskScheduler>& scheduler,
-                                       const Kiv::Ptr<Zok::SweepGate>& sweepGate = nullptr);
+Ptr<FecTunnels> fecTunnelsFactory(Mpls::LFib::Source source, const LfibGenConfig& config,
+                                  const Ptr<Tunnel::TunnelTable::LdpTunnelTable>& ldpTunnelTable,
+                                  const Ptr<Zok::TaskScheduler>& scheduler,
+                                  const Ptr<Zok::SweepGate>& sweepGate = nullptr);
 
 }  // namespace MplsAgent

@@ -33,8 +33,8 @@ static std::string_view displayName(Mpls::LFib::Source source) {
   return name;
 }
 
-LabelConflicts::LabelConflicts(Kiv::StateMachine* owner, Mpls::LFib::Source source,
-                               Lumo::Ptr<Zok::TaskScheduler> scheduler, std::function<bool()> isSettled)
+LabelConflicts::LabelConflicts(Kiv::StateMachine* owner, Mpls::LFib::Source source, Ptr<Zok::TaskScheduler> scheduler,
+                               std::function<bool()> isSettled)
     : source_(source),
       isSettled_(std::move(isSettled)),
       conflictLogTimer_(owner, std::move(scheduler), "LfibGenConflictLog", [this] { handleConflictLogTimer(); }) {}

@@ -1,6 +1,7 @@
 #pragma once
 #include <set>
 
+#include "MplsAgent/state/Ptr.h"
 #include "platform/mpls/types/FwdEqvClass.h"
 #include "platform/mpls/types/Source.h"
 #include "platform/zok/TaskScheduler.h"
@@ -16,7 +17,7 @@ class LabelConflicts {
   using Fec = Mpls::FwdEqvClass;
 
   // isSettled() says whether no work is under way that may end a conflict.
-  LabelConflicts(Kiv::StateMachine* owner, Mpls::LFib::Source source, Lumo::Ptr<Zok::TaskScheduler> scheduler,
+  LabelConflicts(Kiv::StateMachine* owner, Mpls::LFib::Source source, Ptr<Zok::TaskScheduler> scheduler,
                  std::function<bool()> isSettled);
 
   void conflictFecIs(Zonet::MplsLabel label, const Fec& fec);

@@ -32,7 +32,6 @@
 // but for what a source is allowed to do (LfibGenTraits).
 
 namespace MplsAgent {
-using Kiv::Ptr;
 
 // Makes the label routes of one label source.
 //

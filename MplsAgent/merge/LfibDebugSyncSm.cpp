@@ -23,8 +23,8 @@ void viaKinds(auto f) {
 
 }  // namespace
 
-LfibDebugSyncSm::LfibDebugSyncSm(Mpls::LFib::Source source, Kiv::Ptr<const Mpls::LfibCorestoreStatus> lfibIn,
-                                 Kiv::Ptr<Mpls::LfibStatus> lfibOut)
+LfibDebugSyncSm::LfibDebugSyncSm(Mpls::LFib::Source source, Ptr<const Mpls::LfibCorestoreStatus> lfibIn,
+                                 Ptr<Mpls::LfibStatus> lfibOut)
     : source_(source), lfibIn_(std::move(lfibIn)), lfibOut_(std::move(lfibOut)) {
   viaKinds([&]<class In, class Out>(Mpls::LfibViaType type) {
     watch<In>(lfibIn_, [this, type](Zonet::MplsLabel label) { handleVia<In, Out>(type, label); });

@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/Kiv.h"
 #include "platform/mpls/corelfib/LfibCorestoreStatus.h"
 #include "platform/mpls/lfib/LfibStatus.h"
@@ -11,8 +12,8 @@ namespace MplsAgent {
 // goes, the route goes.
 class LfibDebugSyncSm final : public Kiv::StateMachine {
  public:
-  LfibDebugSyncSm(Mpls::LFib::Source source, Kiv::Ptr<const Mpls::LfibCorestoreStatus> lfibIn,
-                  Kiv::Ptr<Mpls::LfibStatus> lfibOut);
+  LfibDebugSyncSm(Mpls::LFib::Source source, Ptr<const Mpls::LfibCorestoreStatus> lfibIn,
+                  Ptr<Mpls::LfibStatus> lfibOut);
 
  private:
   void handleInitialized() override;
@@ -20,8 +21,8 @@ class LfibDebugSyncSm final : public Kiv::StateMachine {
   void handleVia(Mpls::LfibViaType viaType, Zonet::MplsLabel label);
 
   const Mpls::LFib::Source source_;
-  const Kiv::Ptr<const Mpls::LfibCorestoreStatus> lfibIn_;
-  const Kiv::Ptr<Mpls::LfibStatus> lfibOut_;
+  const Ptr<const Mpls::LfibCorestoreStatus> lfibIn_;
+  const Ptr<Mpls::LfibStatus> lfibOut_;
 };
 
 }  // namespace MplsAgent

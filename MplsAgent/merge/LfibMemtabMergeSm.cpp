@@ -19,14 +19,14 @@ static const char* reason(Mpls::LFib::Source source, bool held, Mpls::LFib::Sour
   return held ? "Active source is lower priority than new source" : "New source was higher priority. Internal error";
 }
 
-LfibMemtabMergeSm::LfibMemtabMergeSm(const Kiv::Ptr<const LfibMemtabInput>& lfibInput, Kiv::Ptr<LfibStatus> lfib,
-                                     Kiv::Ptr<const Mpls::Config> mplsConfig, Kiv::Ptr<Zok::TaskScheduler> scheduler)
+LfibMemtabMergeSm::LfibMemtabMergeSm(const Ptr<const LfibMemtabInput>& lfibInput, Ptr<LfibStatus> lfib,
+                                     Ptr<const Mpls::Config> mplsConfig, Ptr<Zok::TaskScheduler> scheduler)
     : lfib_(std::move(lfib)),
       mplsConfig_(std::move(mplsConfig)),
       walks_(this, std::move(scheduler), "LfibMemtabMergeSm") {
   watch<Mpls::Config::labelPhpModeAttr>(mplsConfig_, [this] { handleLabelPhpMode(); });
-  followEach<LfibMemtabInput::lfibAttr>(lfibInput, [this](Source source, const Kiv::Ptr<const LfibStatus>& now,
-                                                          const Kiv::Ptr<const LfibStatus>&) {
+  followEach<LfibMemtabInput::lfibAttr>(lfibInput, [this](Source source, const Ptr<const LfibStatus>& now,
+                                                          const Ptr<const LfibStatus>&) {
     watch<LfibStatus::lfibRouteAttr>(now, [this, source](const Mpls::RouteKey& key) { handleLfibRoute(source, key); });
     watch<LfibStatus::viaSetAttr>(now,
                                   [this, source](const Mpls::LfibViaSetKey& key) { handleLfibViaSet(source, key); });
@@ -42,7 +42,7 @@ LfibMemtabMergeSm::LfibMemtabMergeSm(const Kiv::Ptr<const LfibMemtabInput>& lfib
   });
 }
 
-void LfibMemtabMergeSm::handleLfibSource(Source source, const Kiv::Ptr<const LfibStatus>& now) {
+void LfibMemtabMergeSm::handleLfibSource(Source source, const Ptr<const LfibStatus>& now) {
   TRACE_HANDLER(source);
   LUMO_ASSERT(source <= Source::debug);
   if (input(source)) withdraw(source);

@@ -25,15 +25,15 @@ namespace MplsAgent {
 class LfibMemtabMergeSm final : public Kiv::StateMachine {
  public:
   // Writes `lfib`, and nobody else does.
-  LfibMemtabMergeSm(const Kiv::Ptr<const LfibMemtabInput>& lfibInput, Kiv::Ptr<Mpls::LfibStatus> lfib,
-                    Kiv::Ptr<const Mpls::Config> mplsConfig, Kiv::Ptr<Zok::TaskScheduler> scheduler);
+  LfibMemtabMergeSm(const Ptr<const LfibMemtabInput>& lfibInput, Ptr<Mpls::LfibStatus> lfib,
+                    Ptr<const Mpls::Config> mplsConfig, Ptr<Zok::TaskScheduler> scheduler);
 
  private:
   using Source = Mpls::LFib::Source;
   using Dot1qKeys = Kiv::Relation<Source, Mpls::LfibDot1qTagToVlanKey>;
 
   void handleInitialized() override {}
-  void handleLfibSource(Source source, const Kiv::Ptr<const Mpls::LfibStatus>& now);
+  void handleLfibSource(Source source, const Ptr<const Mpls::LfibStatus>& now);
   void handleLabelPhpMode();
   void handleLfibRoute(Source source, const Mpls::RouteKey& key);
   void handleLfibViaSet(Source source, const Mpls::LfibViaSetKey& key);
@@ -48,12 +48,12 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
   static bool isOwn(Source source, Source named);
   void applyPhpMode(Mpls::LfibMplsVia& via) const;
 
-  const Kiv::Ptr<Mpls::LfibStatus> lfib_;
-  const Kiv::Ptr<const Mpls::Config> mplsConfig_;
-  std::array<Kiv::Ptr<const Mpls::LfibStatus>, static_cast<size_t>(Source::debug) + 1> inputs_;  // by source
+  const Ptr<Mpls::LfibStatus> lfib_;
+  const Ptr<const Mpls::Config> mplsConfig_;
+  std::array<Ptr<const Mpls::LfibStatus>, static_cast<size_t>(Source::debug) + 1> inputs_;  // by source
   // Labels without a merged route although sources have one: the lowest-numbered one's names another source.
   Kiv::Map<Mpls::RouteKey, Source> mismatched_;
-  const Kiv::Ptr<Dot1qKeys> dot1qKeys_ = Lumo::make<Dot1qKeys>("dot1qKeys");  // that have come from each
+  const Ptr<Dot1qKeys> dot1qKeys_ = Lumo::make<Dot1qKeys>("dot1qKeys");  // that have come from each
   Zok::WalkQueue walks_;
 };
 

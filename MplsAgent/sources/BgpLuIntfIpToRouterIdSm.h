@@ -1,13 +1,12 @@
 #pragma once
 #include <set>
 
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
 
 namespace MplsAgent {
-
-using Lumo::Ptr;
 
 // A peer of BGP labeled unicast is known by the address that is also its next hop. So this maps the address of each
 // peer that has a binding table to that peer; of several peers with one address, to the one with the lowest id.

@@ -7,8 +7,6 @@
 // LfibL3ViaSetInfoSm writes into the FecConfigs of each source that leads to BGP's peers.
 namespace MplsAgent {
 
-using Lumo::Ptr;
-
 // Fills the tables of BGP labeled unicast. BGP publishes the bindings of its peers in two tables, and moves them from
 // one to the other; of the second, only those count.
 class BgpLuMplsLibSmManager final : public Kiv::StateMachine {

@@ -4,7 +4,6 @@
 #include "platform/kiv/StateMachine.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Writes the next hops and the metric of each FEC: what the primary resolver says when it knows a next hop, else what
 // the secondary one says. FECs come and go by other hands; their last next hops stay when the machine ends.

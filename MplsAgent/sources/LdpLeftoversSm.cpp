@@ -6,8 +6,7 @@ namespace MplsAgent {
 
 TRACE_MODULE("LdpMplsLibSm");
 
-LdpLeftoversSm::LdpLeftoversSm(Inputs inputs, const Kiv::Ptr<Zok::TaskScheduler>& scheduler,
-                               Kiv::Ptr<Zok::SweepGate> sweepGate)
+LdpLeftoversSm::LdpLeftoversSm(Inputs inputs, const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate)
     : in_(std::move(inputs)),
       timer_(this, scheduler, std::move(sweepGate), "LdpLeftoverTask", [this] { withdraw(); }),
       walks_(this, scheduler, "LdpLeftovers") {

@@ -15,13 +15,13 @@ namespace MplsAgent {
 class LdpLeftoversSm final : public Kiv::StateMachine {
  public:
   struct Inputs {
-    Kiv::Ptr<const Mpls::Config> mplsConfig;
-    Kiv::Ptr<const LfibGenSourceColl> lfibGenSourceColl;
-    Kiv::Ptr<Tunnel::TunnelTable::LdpTunnelTable> tunnels;
-    std::vector<Kiv::Ptr<Routing::NexthopConfig>> requests;
+    Ptr<const Mpls::Config> mplsConfig;
+    Ptr<const LfibGenSourceColl> lfibGenSourceColl;
+    Ptr<Tunnel::TunnelTable::LdpTunnelTable> tunnels;
+    std::vector<Ptr<Routing::NexthopConfig>> requests;
   };
 
-  LdpLeftoversSm(Inputs inputs, const Kiv::Ptr<Zok::TaskScheduler>& scheduler, Kiv::Ptr<Zok::SweepGate> sweepGate);
+  LdpLeftoversSm(Inputs inputs, const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate);
 
  private:
   void handleInitialized() override;

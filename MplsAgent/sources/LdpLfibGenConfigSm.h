@@ -4,7 +4,6 @@
 #include "platform/protocols/LdpStatusColl.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Tells the label source LDP whether LDP uses entropy labels in the default VRF. The last word holds while there is no
 // LDP in that VRF.

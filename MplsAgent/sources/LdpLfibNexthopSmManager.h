@@ -5,7 +5,6 @@
 #include "platform/zok/SweepTimer.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Finds the next hops of a label source whose labels lead to LDP peers.
 //

@@ -1,10 +1,10 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
 #include "platform/protocols/LdpStatusColl.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Repeats, for label sources, which interface address belongs to which LDP router.
 class LdpMplsLibSm final : public Kiv::StateMachine {

@@ -17,7 +17,6 @@
 // happens inside the change that causes it.
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Fills the tables of LDP while LDP says, for the default VRF, where its peers are. Afterwards their
 // addresses are forgotten; the bindings stay as they are.

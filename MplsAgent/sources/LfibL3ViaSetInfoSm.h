@@ -6,8 +6,6 @@
 
 namespace MplsAgent {
 
-using Lumo::Ptr;
-
 // Finds the next hops of a label source whose labels lead to BGP peers: writes into each FecConfig the vias of its
 // prefix's via set, and whether that set or its backup looks packets up.
 //

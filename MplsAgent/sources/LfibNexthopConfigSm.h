@@ -8,7 +8,6 @@
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Asks a next-hop resolver for the way to the address of each FEC, its host bits or none. Several FECs may share an
 // address; it is asked for while one of them is there.

@@ -8,7 +8,6 @@
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Keeps, for each FEC of a label source, the way that one next-hop resolver gives to its address in the default VRF.
 //

@@ -5,7 +5,6 @@
 #include "platform/zok/SweepTimer.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Lets the outputs be cleaned up when all label sources have had the time to fill them again, or at once when the
 // device doesn't route by labels.

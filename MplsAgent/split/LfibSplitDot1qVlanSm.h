@@ -4,7 +4,6 @@
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 struct Dot1qVlanKeyVlanIdLfibSplitTriad {
   Mpls::LfibDot1qTagToVlanKey dot1qVlanKey;

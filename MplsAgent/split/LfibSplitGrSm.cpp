@@ -6,7 +6,7 @@ namespace MplsAgent {
 
 TRACE_MODULE("LfibSplitGrSm", Trace::HandlerName::brief);
 
-LfibSplitGrSm::LfibSplitGrSm(Kiv::Ptr<MplsGrState> grState, Kiv::Ptr<const LfibOutput> lfibOutput)
+LfibSplitGrSm::LfibSplitGrSm(Ptr<MplsGrState> grState, Ptr<const LfibOutput> lfibOutput)
     : grState_(std::move(grState)), lfibOutput_(std::move(lfibOutput)) {
   watch<MplsGrState::systemLfibReadyCompletionAttr>(grState_, [this] { handleSystemLfibReadyCompletion(); });
 }

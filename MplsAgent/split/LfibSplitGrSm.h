@@ -8,14 +8,14 @@ namespace MplsAgent {
 // Notes how many changes the outputs had seen when a graceful restart found the label routes to be back.
 class LfibSplitGrSm final : public Kiv::StateMachine {
  public:
-  LfibSplitGrSm(Kiv::Ptr<MplsGrState> grState, Kiv::Ptr<const LfibOutput> lfibOutput);
+  LfibSplitGrSm(Ptr<MplsGrState> grState, Ptr<const LfibOutput> lfibOutput);
 
  private:
   void handleInitialized() override { handleSystemLfibReadyCompletion(); }
   void handleSystemLfibReadyCompletion();
 
-  const Kiv::Ptr<MplsGrState> grState_;
-  const Kiv::Ptr<const LfibOutput> lfibOutput_;
+  const Ptr<MplsGrState> grState_;
+  const Ptr<const LfibOutput> lfibOutput_;
 };
 
 }  // namespace MplsAgent

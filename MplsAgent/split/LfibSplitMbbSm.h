@@ -6,7 +6,6 @@
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Carries make-before-break one step down: an entry is held while a held one leads to it in the decapsulation or the
 // transit output. It is the outputs' copies that count, for it is by these that the hardware forwards.

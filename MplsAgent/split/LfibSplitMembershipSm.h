@@ -6,7 +6,6 @@
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Gives children the splits of their parents: the routes and the vias of a via set those of the via set, a mapping of
 // VLAN tags those of its vias.

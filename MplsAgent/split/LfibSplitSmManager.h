@@ -29,7 +29,6 @@
 //   hardware has it where it goes, and with it all that its copies lead to: make-before-break.
 //   A via set whose many routes move in slices is held too, until the last of them has moved.
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Holds the machines of the split and the records between them.
 class LfibSplitSmManager final : public Kiv::StateMachine {

@@ -5,7 +5,6 @@
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Copies entries of one kind, unchanged, from the merged LFIB to the outputs of their splits.
 //

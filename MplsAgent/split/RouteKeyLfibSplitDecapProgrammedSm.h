@@ -4,7 +4,6 @@
 #include "platform/kiv/StateMachine.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Keeps where each multicast route of the merged LFIB is programmed: in decapsulation, in transit, or in both. It is
 // when the status of that split says so of the route and of each of its vias by which packets end here.

@@ -4,7 +4,6 @@
 #include "platform/kiv/StateMachine.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Holds a multicast route while it is wanted in decapsulation or transit and not programmed there: its copy in the
 // other one goes on forwarding meanwhile. Nothing but the report ends the hold, or a change of the route.

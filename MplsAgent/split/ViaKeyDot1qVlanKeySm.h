@@ -3,7 +3,6 @@
 #include "platform/kiv/StateMachine.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // The mapping of VLAN tags that a via of the LFIB names. None for a via that is absent or not VLAN-aware.
 Mpls::LfibDot1qTagToVlanKey lfibStatusDot1qTagToVlanKey(const Mpls::LfibStatus& lfib, const Mpls::LfibViaKey& via);

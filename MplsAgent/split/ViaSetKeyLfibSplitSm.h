@@ -4,7 +4,6 @@
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Decides to which output LFIB each via set of the merged one belongs, by the kinds of vias that it has. All other
 // entries follow their via sets. While the device doesn't route by labels, no via set belongs to any.

@@ -3,7 +3,6 @@
 #include "platform/kiv/StateMachine.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Keeps the routes that lead to each via set of an LFIB.
 class ViaSetKeyRouteKeySm final : public Kiv::StateMachine {

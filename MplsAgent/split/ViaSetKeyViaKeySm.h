@@ -3,7 +3,6 @@
 #include "platform/kiv/StateMachine.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Keeps the vias, backups included, of each via set of an LFIB.
 class ViaSetKeyViaKeySm final : public Kiv::StateMachine {

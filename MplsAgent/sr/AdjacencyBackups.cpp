@@ -11,7 +11,7 @@ TRACE_MODULE("SrAdjacencyLfibGenSm");
 using Mpls::RouterId;
 using Zonet::MplsLabel;
 
-AdjacencyBackups::AdjacencyBackups(Kiv::Ptr<const SrIgpContext> srIgpCtx, Kiv::Ptr<const SrContext> srContext,
+AdjacencyBackups::AdjacencyBackups(Ptr<const SrIgpContext> srIgpCtx, Ptr<const SrContext> srContext,
                                    std::function<void(const Key&)> review)
     : srIgpCtx_(std::move(srIgpCtx)), srContext_(std::move(srContext)), review_(std::move(review)) {
   for (const Zonet::AddressFamily af : kSrFamilies) {
@@ -22,7 +22,7 @@ AdjacencyBackups::AdjacencyBackups(Kiv::Ptr<const SrIgpContext> srIgpCtx, Kiv::P
 }
 
 // A new entry says nothing yet: its change number follows.
-void AdjacencyBackups::watchRepairs(const Kiv::Ptr<const TiLfa::AdjSegmentKeyRepairViaMap>& repairs) {
+void AdjacencyBackups::watchRepairs(const Ptr<const TiLfa::AdjSegmentKeyRepairViaMap>& repairs) {
   using Repairs = TiLfa::AdjSegmentKeyRepairViaMap::repairIdxAttr;
   watch<Repairs, TiLfa::RepairIdxStatus::changeNumAttr>(repairs, [this](const Key& key) { review_(key); });
   watch<Repairs>(repairs, [this](const Key& key, const TiLfa::RepairIdxStatus* gone) {
@@ -30,7 +30,7 @@ void AdjacencyBackups::watchRepairs(const Kiv::Ptr<const TiLfa::AdjSegmentKeyRep
   });
 }
 
-void AdjacencyBackups::watchNodeSegments(const Kiv::Ptr<const TiLfa::RouterToNodeSegmentMapPerAlgo>& nodeSegments) {
+void AdjacencyBackups::watchNodeSegments(const Ptr<const TiLfa::RouterToNodeSegmentMapPerAlgo>& nodeSegments) {
   using Algorithms = TiLfa::RouterToNodeSegmentMapPerAlgo::routerToNodeSegmentMapAttr;
   using Routers = TiLfa::RouterToNodeSegmentMap::prefixMapAttr;
   watch<Algorithms, Routers>(
@@ -42,7 +42,7 @@ void AdjacencyBackups::watchNodeSegments(const Kiv::Ptr<const TiLfa::RouterToNod
 }
 
 // A table appears empty.
-void AdjacencyBackups::watchPeers(const Kiv::Ptr<const Mpls::LabelBindingTableColl>& peers) {
+void AdjacencyBackups::watchPeers(const Ptr<const Mpls::LabelBindingTableColl>& peers) {
   using Tables = Mpls::LabelBindingTableColl::bindingTableAttr;
   using Bindings = Mpls::LabelBindingTable::bindingAttr;
   watch<Tables>(peers, [this](const RouterId& peer, const Mpls::LabelBindingTable* gone) {

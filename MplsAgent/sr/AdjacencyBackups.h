@@ -22,7 +22,7 @@ class AdjacencyBackups final : public Kiv::StateMachine {
   using Key = Mpls::SegmentRouting::AdjacencySegmentKey;
 
   // review(key): the segment's backup has to be computed again.
-  AdjacencyBackups(Kiv::Ptr<const SrIgpContext> srIgpCtx, Kiv::Ptr<const SrContext> srContext,
+  AdjacencyBackups(Ptr<const SrIgpContext> srIgpCtx, Ptr<const SrContext> srContext,
                    std::function<void(const Key&)> review);
 
   // For a segment whose only via is `primary`.
@@ -40,21 +40,21 @@ class AdjacencyBackups final : public Kiv::StateMachine {
   };
 
   void handleInitialized() override {}
-  void watchRepairs(const Kiv::Ptr<const TiLfa::AdjSegmentKeyRepairViaMap>& repairs);
-  void watchNodeSegments(const Kiv::Ptr<const TiLfa::RouterToNodeSegmentMapPerAlgo>& nodeSegments);
-  void watchPeers(const Kiv::Ptr<const Mpls::LabelBindingTableColl>& peers);
+  void watchRepairs(const Ptr<const TiLfa::AdjSegmentKeyRepairViaMap>& repairs);
+  void watchNodeSegments(const Ptr<const TiLfa::RouterToNodeSegmentMapPerAlgo>& nodeSegments);
+  void watchPeers(const Ptr<const Mpls::LabelBindingTableColl>& peers);
   void handleRouterNodeSegment(const Mpls::RouterId& router, uint8_t algorithm);
   void handlePeerMplsLabel(const Mpls::RouterId& peer, const Mpls::FwdEqvClass& fec);
   void handlePeerBindingTableDel(const Mpls::RouterId& peer);
 
-  const Kiv::Ptr<TiLfa::DedupTunnelTable>& dedupTiLfaTunnelTable() const { return srContext_->dedupTiLfaTunnelTable(); }
+  const Ptr<TiLfa::DedupTunnelTable>& dedupTiLfaTunnelTable() const { return srContext_->dedupTiLfaTunnelTable(); }
   // "No label" when the Q node has none.
   Zonet::MplsLabel getQNodeLabelForSelfOriginatedAdjacencySegment(const Segment& segment, const Mpls::RouterId& qNode);
   Zonet::MplsLabel getQNodeLabelForRemoteGlobalAdjacencySegment(const Segment& segment,
                                                                 const Mpls::RouterId& qNode) const;
 
-  const Kiv::Ptr<const SrIgpContext> srIgpCtx_;
-  const Kiv::Ptr<const SrContext> srContext_;
+  const Ptr<const SrIgpContext> srIgpCtx_;
+  const Ptr<const SrContext> srContext_;
   const std::function<void(const Key&)> review_;
   Kiv::TwoWayRelation<Key, Mpls::RouterId> neighbour_{"adjSegmentNeighbour"};
   Kiv::TwoWayRelation<Key, PeerFec> qNodeBinding_{"adjSegmentQNodeBinding"};

@@ -14,10 +14,9 @@ using CorestoreStatus = Mpls::SegmentRouting::Status;
 
 static constexpr Mpls::RouteMetric kRouteMetric = 1;
 
-SrAdjacencyLfibGenSm::SrAdjacencyLfibGenSm(const Kiv::Ptr<Zok::TaskScheduler>& scheduler,
-                                           Kiv::Ptr<const SrIgpContext> srIgpCtx,
-                                           Kiv::Ptr<const Routing::Hardware::Status> routingHwStatus,
-                                           const Kiv::Ptr<const SrContext>& srContext)
+SrAdjacencyLfibGenSm::SrAdjacencyLfibGenSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<const SrIgpContext> srIgpCtx,
+                                           Ptr<const Routing::Hardware::Status> routingHwStatus,
+                                           const Ptr<const SrContext>& srContext)
     : srIgpCtx_(std::move(srIgpCtx)),
       corestoreStatus_(srIgpCtx_->srCorestoreStatus()),
       memtabStatus_(srIgpCtx_->srMemtabStatus()),

@@ -20,9 +20,8 @@ namespace MplsAgent {
 class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
  public:
   // The IGP's context is set up, and stays so.
-  SrAdjacencyLfibGenSm(const Kiv::Ptr<Zok::TaskScheduler>& scheduler, Kiv::Ptr<const SrIgpContext> srIgpCtx,
-                       Kiv::Ptr<const Routing::Hardware::Status> routingHwStatus,
-                       const Kiv::Ptr<const SrContext>& srContext);
+  SrAdjacencyLfibGenSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<const SrIgpContext> srIgpCtx,
+                       Ptr<const Routing::Hardware::Status> routingHwStatus, const Ptr<const SrContext>& srContext);
 
  private:
   using Segment = Mpls::SegmentRouting::AdjacencySegment;
@@ -33,7 +32,7 @@ class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
   struct Route {
     Key k;
     Zonet::MplsLabel label;
-    Kiv::Ptr<const TiLfa::DedupTunnel> dedupTiLfaTunnel;
+    Ptr<const TiLfa::DedupTunnel> dedupTiLfaTunnel;
     const Key& key() const { return k; }
   };
 
@@ -61,14 +60,14 @@ class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
                                          const TiLfa::Backup& backup) const;
   Mpls::LfibWriter& getLfibWriter(Zonet::AddressFamily af) const;
 
-  const Kiv::Ptr<const SrIgpContext> srIgpCtx_;
-  const Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
-  const Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus_;
+  const Ptr<const SrIgpContext> srIgpCtx_;
+  const Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
+  const Ptr<const Memtab::SegmentRouting::Status> memtabStatus_;
   const Memtab::Fib::Adjacencies adjacencies_;
-  const Kiv::Ptr<const Routing::Hardware::Status> routingHwStatus_;
-  const Kiv::Ptr<LfibNumbers> lfibNumbers_;
-  const Kiv::Ptr<Mpls::LfibWriter> v4LfibWriter_, v6LfibWriter_;
-  const Kiv::Ptr<AdjacencyBackups> backups_;
+  const Ptr<const Routing::Hardware::Status> routingHwStatus_;
+  const Ptr<LfibNumbers> lfibNumbers_;
+  const Ptr<Mpls::LfibWriter> v4LfibWriter_, v6LfibWriter_;
+  const Ptr<AdjacencyBackups> backups_;
 
   Kiv::Collection<Route> routes_;
   Kiv::TwoWayRelation<Key, FecId> fecAdjSegment_{"fecAdjSegment"};

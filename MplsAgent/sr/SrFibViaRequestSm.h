@@ -2,6 +2,7 @@
 #include <map>
 
 #include "MplsAgent/state/PeerBindingTableRequests.h"
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/sr/Status.h"
 
@@ -11,16 +12,16 @@ namespace MplsAgent {
 // router behind it. The table may come late, be replaced or go.
 class SrFibViaRequestSm final : public Kiv::StateMachine {
  public:
-  SrFibViaRequestSm(Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus,
-                    Kiv::Ptr<PeerBindingTableRequests> bindingTableRequests)
+  SrFibViaRequestSm(Ptr<const Mpls::SegmentRouting::Status> corestoreStatus,
+                    Ptr<PeerBindingTableRequests> bindingTableRequests)
       : corestoreStatus_(std::move(corestoreStatus)), bindingTableRequests_(std::move(bindingTableRequests)) {}
 
  private:
   void handleInitialized() override;
   void handleFibVia(const Mpls::FibVia& via);
 
-  const Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
-  const Kiv::Ptr<PeerBindingTableRequests> bindingTableRequests_;
+  const Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
+  const Ptr<PeerBindingTableRequests> bindingTableRequests_;
   // Under which router each next hop is registered.
   std::map<Mpls::FibVia, Mpls::RouterId> fibViaToIdCache_;
 };

@@ -14,8 +14,7 @@ using enum Zonet::AddressFamily;
 using LocalTables = SrLocalLabelBindingTableSm::Tables;
 using PeerTables = SrPeerLabelBindingTableSm::Tables;
 
-SrIgpSm::SrIgpSm(const SrIgpMplsSource& igp, Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus,
-                 SrInputs inputs)
+SrIgpSm::SrIgpSm(const SrIgpMplsSource& igp, Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus, SrInputs inputs)
     : igp_(igp),
       igpName_(igp.igpName),
       srCorestoreStatus_(std::move(srCorestoreStatus)),

@@ -11,9 +11,9 @@ namespace MplsAgent {
 // and the next set-up has new ones, so whoever hears late of a change never mistakes the one for the other.
 class SrIgpSm final : public Kiv::StateMachine {
  public:
-  SrIgpSm(const SrIgpMplsSource& igp, Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus, SrInputs inputs);
+  SrIgpSm(const SrIgpMplsSource& igp, Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus, SrInputs inputs);
 
-  const Kiv::Ptr<const Mpls::SegmentRouting::Status>& srCorestoreStatus() const { return srCorestoreStatus_; }
+  const Ptr<const Mpls::SegmentRouting::Status>& srCorestoreStatus() const { return srCorestoreStatus_; }
 
  private:
   void handleInitialized() override;
@@ -30,14 +30,14 @@ class SrIgpSm final : public Kiv::StateMachine {
 
   const SrIgpMplsSource& igp_;
   const std::string igpName_;
-  const Kiv::Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus_;
+  const Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus_;
   const SrInputs inputs_;
-  const Kiv::Ptr<const Memtab::SegmentRouting::Status> srMemtabStatus_;
-  const Kiv::Ptr<Memtab::SegmentRouting::ProtectedSegment> srProtectedSegment_;
+  const Ptr<const Memtab::SegmentRouting::Status> srMemtabStatus_;
+  const Ptr<Memtab::SegmentRouting::ProtectedSegment> srProtectedSegment_;
   Kiv::Rerun rerun_;
   bool modelChanged_ = false;  // since the set-up
   // There while segment routing is set up; the machines of the proxy segments only while these are popped by default.
-  Kiv::Ptr<SrIgpContext> srIgpCtx_;
+  Ptr<SrIgpContext> srIgpCtx_;
   Kiv::Machines machines_, proxyMachines_;
 };
 

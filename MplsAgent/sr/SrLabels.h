@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
 #include "platform/mpls/sr/Status.h"
 #include "platform/srstatus/Status.h"
@@ -27,7 +28,7 @@ void bind(Mpls::LabelBindingTable& table, const Mpls::FwdEqvClass& fec, Zonet::M
 // Tables for the prefixes of each family. An IGP without IPv6 has none for that, and one may serve both.
 template <class Table>
 struct ByFamily {
-  Kiv::Ptr<Table> v4, v6;
+  Ptr<Table> v4, v6;
 
   // Null for a family that has none.
   Table* of(const Zonet::IpGenPrefix& prefix) const {

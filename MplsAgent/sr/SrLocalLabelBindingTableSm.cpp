@@ -12,9 +12,9 @@ using Memtab::SegmentRouting::PrefixSegments;
 using Mpls::SegmentRouting::PfxSegmentFlagsTable;
 using SrStatus = Mpls::SegmentRouting::Status;
 
-SrLocalLabelBindingTableSm::SrLocalLabelBindingTableSm(Kiv::Ptr<const SrStatus> corestoreStatus,
-                                                       Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus,
-                                                       Tables tables, Kiv::Ptr<Zok::TaskScheduler> scheduler)
+SrLocalLabelBindingTableSm::SrLocalLabelBindingTableSm(Ptr<const SrStatus> corestoreStatus,
+                                                       Ptr<const Memtab::SegmentRouting::Status> memtabStatus,
+                                                       Tables tables, Ptr<Zok::TaskScheduler> scheduler)
     : corestoreStatus_(std::move(corestoreStatus)),
       memtabStatus_(std::move(memtabStatus)),
       segments_(memtabStatus_),

@@ -16,9 +16,9 @@ class SrLocalLabelBindingTableSm : public Kiv::StateMachine {
  public:
   using Tables = SrLabels::ByFamily<Mpls::LabelBindingTable>;
 
-  SrLocalLabelBindingTableSm(Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus,
-                             Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus, Tables tables,
-                             Kiv::Ptr<Zok::TaskScheduler> scheduler);
+  SrLocalLabelBindingTableSm(Ptr<const Mpls::SegmentRouting::Status> corestoreStatus,
+                             Ptr<const Memtab::SegmentRouting::Status> memtabStatus, Tables tables,
+                             Ptr<Zok::TaskScheduler> scheduler);
 
  protected:
   // Whether the segment is bound here at all.
@@ -38,8 +38,8 @@ class SrLocalLabelBindingTableSm : public Kiv::StateMachine {
   void refresh(const PrefixAlgoKey& key);
   void updateLabelBinding(const PrefixAlgoKey& key, const Memtab::SegmentRouting::PrefixSegmentInfo& info);
 
-  const Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
-  const Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus_;
+  const Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
+  const Ptr<const Memtab::SegmentRouting::Status> memtabStatus_;
   const Memtab::SegmentRouting::PrefixSegments segments_;
   const Tables tables_;
   Zok::WalkQueue walks_;

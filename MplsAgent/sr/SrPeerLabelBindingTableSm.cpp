@@ -15,10 +15,10 @@ using Mpls::SegmentRouting::PfxSegmentFlagsTable;
 using SrMemtabStatus = Memtab::SegmentRouting::Status;
 using SrStatus = Mpls::SegmentRouting::Status;
 
-SrPeerLabelBindingTableSm::SrPeerLabelBindingTableSm(Kiv::Ptr<const SrStatus> corestoreStatus,
-                                                     Kiv::Ptr<const SrMemtabStatus> memtabStatus, Tables tables,
-                                                     Kiv::Ptr<const PeerBindingTableRequests> bindingTableRequests,
-                                                     Kiv::Ptr<Zok::TaskScheduler> scheduler)
+SrPeerLabelBindingTableSm::SrPeerLabelBindingTableSm(Ptr<const SrStatus> corestoreStatus,
+                                                     Ptr<const SrMemtabStatus> memtabStatus, Tables tables,
+                                                     Ptr<const PeerBindingTableRequests> bindingTableRequests,
+                                                     Ptr<Zok::TaskScheduler> scheduler)
     : corestoreStatus_(std::move(corestoreStatus)),
       memtabStatus_(std::move(memtabStatus)),
       segments_(memtabStatus_),

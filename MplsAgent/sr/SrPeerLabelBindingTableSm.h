@@ -20,10 +20,10 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
  public:
   using Tables = SrLabels::ByFamily<Mpls::LabelBindingTableColl>;
 
-  SrPeerLabelBindingTableSm(Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus,
-                            Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus, Tables tables,
-                            Kiv::Ptr<const PeerBindingTableRequests> bindingTableRequests,
-                            Kiv::Ptr<Zok::TaskScheduler> scheduler);
+  SrPeerLabelBindingTableSm(Ptr<const Mpls::SegmentRouting::Status> corestoreStatus,
+                            Ptr<const Memtab::SegmentRouting::Status> memtabStatus, Tables tables,
+                            Ptr<const PeerBindingTableRequests> bindingTableRequests,
+                            Ptr<Zok::TaskScheduler> scheduler);
 
  protected:
   // Whether the segment is bound here at all.
@@ -57,11 +57,11 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
   std::optional<PrefixSegmentInfo> admitted(const PrefixSegmentInfo* info) const;
   std::optional<PrefixSegmentInfo> segment(const PrefixAlgoKey& key) const { return admitted(segments_.findLast(key)); }
 
-  const Kiv::Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
-  const Kiv::Ptr<const Memtab::SegmentRouting::Status> memtabStatus_;
+  const Ptr<const Mpls::SegmentRouting::Status> corestoreStatus_;
+  const Ptr<const Memtab::SegmentRouting::Status> memtabStatus_;
   const Memtab::SegmentRouting::PrefixSegments segments_;
   const Tables tables_;
-  const Kiv::Ptr<const PeerBindingTableRequests> bindingTableRequests_;
+  const Ptr<const PeerBindingTableRequests> bindingTableRequests_;
   std::set<Mpls::RouterId> reviewQueue_;
   Mpls::RouterId lastReviewed_;
   std::optional<Review> review_;

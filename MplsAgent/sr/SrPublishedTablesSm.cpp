@@ -8,9 +8,9 @@ TRACE_MODULE("SegmentRoutingSm");
 
 using Tunnel::TunnelTable::IgpTunnelTable;
 
-SrPublishedTablesSm::SrPublishedTablesSm(const SrIgpMplsSource& igp, Kiv::Ptr<const SrContext> srContext,
-                                         AgentBase::Mounts memtab, Kiv::Ptr<Zok::TaskScheduler> scheduler,
-                                         Kiv::Ptr<Zok::SweepGate> sweepGate)
+SrPublishedTablesSm::SrPublishedTablesSm(const SrIgpMplsSource& igp, Ptr<const SrContext> srContext,
+                                         AgentBase::Mounts memtab, Ptr<Zok::TaskScheduler> scheduler,
+                                         Ptr<Zok::SweepGate> sweepGate)
     : igp_(igp),
       srContext_(std::move(srContext)),
       memtab_(std::move(memtab)),
@@ -45,12 +45,12 @@ void SrPublishedTablesSm::handleSrIgpCtx() {
                                 ctx ? sweepGate_ : nullptr);
   }
   if (ctx) return;
-  withdrawTunnels(Kiv::Ptr<Tunnel::TunnelTable::SrTunnelTableBase>(memtab_.tunnels(igp_.tunnelTableId)));
+  withdrawTunnels(Ptr<Tunnel::TunnelTable::SrTunnelTableBase>(memtab_.tunnels(igp_.tunnelTableId)));
   if (igp_.flexAlgoTunnelTableId != SrIgpMplsSource::TunnelTableId::none)
-    withdrawTunnels(Kiv::Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable>(memtab_.tunnels(igp_.flexAlgoTunnelTableId)));
+    withdrawTunnels(Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable>(memtab_.tunnels(igp_.flexAlgoTunnelTableId)));
 }
 
-void SrPublishedTablesSm::withdrawTunnels(const Kiv::Ptr<IgpTunnelTable>& table) {
+void SrPublishedTablesSm::withdrawTunnels(const Ptr<IgpTunnelTable>& table) {
   walks_.add(table->entry(), [table](const auto& entry) { table->entryDel(entry.key()); });
 }
 

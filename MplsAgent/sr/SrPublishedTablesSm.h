@@ -16,24 +16,23 @@ namespace MplsAgent {
 // IGP may still be on its way, and until then others forward by it.
 class SrPublishedTablesSm final : public Kiv::StateMachine {
  public:
-  SrPublishedTablesSm(const SrIgpMplsSource& igp, Kiv::Ptr<const SrContext> srContext, AgentBase::Mounts memtab,
-                      Kiv::Ptr<Zok::TaskScheduler> scheduler, Kiv::Ptr<Zok::SweepGate> sweepGate);
+  SrPublishedTablesSm(const SrIgpMplsSource& igp, Ptr<const SrContext> srContext, AgentBase::Mounts memtab,
+                      Ptr<Zok::TaskScheduler> scheduler, Ptr<Zok::SweepGate> sweepGate);
 
  private:
-  using Producer =
-      Kiv::Slot<CommonLibMemtab::CommonLibProducerSm, Kiv::Replace::buildFirst, Kiv::Ptr<const Mpls::LabelBindingTable>,
-                Kiv::Ptr<const Mpls::LabelBindingTableColl>, Kiv::Ptr<CommonLibMemtab::LabelBindingTable>,
-                Kiv::Ptr<Zok::TaskScheduler>, Kiv::Ptr<Zok::SweepGate>>;
+  using Producer = Kiv::Slot<CommonLibMemtab::CommonLibProducerSm, Kiv::Replace::buildFirst,
+                             Ptr<const Mpls::LabelBindingTable>, Ptr<const Mpls::LabelBindingTableColl>,
+                             Ptr<CommonLibMemtab::LabelBindingTable>, Ptr<Zok::TaskScheduler>, Ptr<Zok::SweepGate>>;
 
   void handleInitialized() override;
   void handleSrIgpCtx();
-  void withdrawTunnels(const Kiv::Ptr<Tunnel::TunnelTable::IgpTunnelTable>& table);
+  void withdrawTunnels(const Ptr<Tunnel::TunnelTable::IgpTunnelTable>& table);
 
   const SrIgpMplsSource& igp_;
-  const Kiv::Ptr<const SrContext> srContext_;
+  const Ptr<const SrContext> srContext_;
   const AgentBase::Mounts memtab_;
-  const Kiv::Ptr<Zok::TaskScheduler> scheduler_;
-  const Kiv::Ptr<Zok::SweepGate> sweepGate_;
+  const Ptr<Zok::TaskScheduler> scheduler_;
+  const Ptr<Zok::SweepGate> sweepGate_;
   std::map<Zonet::AddressFamily, Producer> srLibProducerSm_;
   Zok::SweepTimer leftoverTask_;
   Zok::WalkQueue walks_;

@@ -2,6 +2,7 @@
 #include <map>
 
 #include "MplsAgent/sr/SrInputs.h"
+#include "platform/kiv/Dir.h"
 #include "platform/kiv/Machines.h"
 #include "platform/kiv/Rerun.h"
 
@@ -16,7 +17,7 @@
 // requested, which the neighbours' always are (SrFibViaRequestSm). They write binding tables like those of LDP, and
 // from there a label takes the common road through fec/ and lfibgen/. SrPublishedTablesSm shows the bindings to other
 // agents. The label of an adjacency segment is bound to no FEC: SrAdjacencyLfibGenSm writes its route into an LFIB of
-// the context, and from there it goes into the merge. SrIgpTiLfaSm has tilfa/ find backups for both kinds of segment.
+// the context, and from there it goes into the merge. tilfa/ finds backups for both kinds of segment.
 //
 // The IGP publishes in any order. What concerns one segment is as a rule written within its notice; what concerns all
 // of them is done in slices, between which anything may change.
@@ -28,21 +29,19 @@ class SrIgpSm;
 // other types are passed over.
 class SrRootSm final : public Kiv::StateMachine {
  public:
-  SrRootSm(Kiv::Ptr<const Kiv::Dir> srCorestoreDir, SrInputs inputs);
+  SrRootSm(Ptr<const Kiv::Dir> srCorestoreDir, SrInputs inputs);
   ~SrRootSm() override;
 
  private:
   void handleInitialized() override;
-  void setupTiLfaTunnels();
   void handleSrCorestore();
   void handleSrIgpPath(const SrIgpMplsSource& igp);
 
-  const Kiv::Ptr<const Kiv::Dir> srCorestoreDir_;
+  const Ptr<const Kiv::Dir> srCorestoreDir_;
   const SrInputs inputs_;
   // For each IGP, whether it is on or not: they also withdraw what an earlier run has left of it.
   Kiv::Machines machines_;
-  std::map<std::string_view, Kiv::Ptr<SrIgpSm>> srIgpSm_;
-  Zok::SweepTimer staleTunnelsTask_;
+  std::map<std::string_view, Ptr<SrIgpSm>> srIgpSm_;
   Kiv::Rerun rerun_;
 };
 

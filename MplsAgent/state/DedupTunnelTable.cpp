@@ -12,7 +12,7 @@ using Tunnel::TunnelTable::TunnelType;
 using Zonet::MplsLabel;
 using Zonet::MplsLabelAction;
 
-DedupTunnelTable::DedupTunnelTable(Kiv::Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable)
+DedupTunnelTable::DedupTunnelTable(Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable)
     : tunnelTable_(std::move(tunnelTable)), dedupTable_([this](const DedupTunnel& tunnel) { handleRemove(tunnel); }) {
   for (const auto& entry : tunnelTable_->entry()) {
     staleTunnels_.insert(entry.tunnelId);
@@ -29,7 +29,7 @@ void DedupTunnelTable::handleLeftover(TunnelId tunnelId) {
   if (tunnelId.tunnelType() == TunnelType::tiLfaTunnel_) idAllocator_.skipPast(static_cast<uint32_t>(tunnelId.index()));
 }
 
-Kiv::Ptr<const DedupTunnel> DedupTunnelTable::dedup(const TiLfaTunnelTableEntry& entry) {
+Ptr<const DedupTunnel> DedupTunnelTable::dedup(const TiLfaTunnelTableEntry& entry) {
   const TiLfaTunnelTableEntry identity{
       .via = entry.via, .backupVia = entry.backupVia, .hasBackupVia = entry.hasBackupVia};
   const auto allocate = [&] {

@@ -1,6 +1,7 @@
 #pragma once
 #include <set>
 
+#include "MplsAgent/state/Ptr.h"
 #include "MplsAgent/state/RepairStatus.h"
 #include "platform/mpls/types/Via.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
@@ -29,10 +30,10 @@ class DedupTunnel final : public Zok::DedupHandle<DedupTunnel, TiLfaTunnelTableE
 // their IGP and kind. It leaves the table as it is at its end.
 class DedupTunnelTable final : public Lumo::Object {
  public:
-  explicit DedupTunnelTable(Kiv::Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable);
+  explicit DedupTunnelTable(Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable);
 
   // The tunnel with the entry's vias; it is in the table when this returns.
-  Kiv::Ptr<const DedupTunnel> dedup(const TiLfaTunnelTableEntry& entry);
+  Ptr<const DedupTunnel> dedup(const TiLfaTunnelTableEntry& entry);
   // Something that an earlier run has published still leads into this tunnel, so no other may get its number. Tunnels
   // of other types don't count.
   void handleLeftover(Tunnel::TunnelTable::TunnelId tunnelId);
@@ -43,7 +44,7 @@ class DedupTunnelTable final : public Lumo::Object {
   void handleInsert(TiLfaTunnelTableEntry entry, Tunnel::TunnelTable::TunnelId tunnelId);
   void handleRemove(const DedupTunnel& tunnel);
 
-  const Kiv::Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable_;
+  const Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable_;
   std::set<Tunnel::TunnelTable::TunnelId> staleTunnels_;
   Zok::NumAllocator idAllocator_{0xffffffff};
   Zok::DedupPool<DedupTunnel> dedupTable_;
@@ -51,8 +52,8 @@ class DedupTunnelTable final : public Lumo::Object {
 
 // What protects a route with one via. False when nothing does.
 struct Backup {
-  Kiv::Ptr<const DedupTunnel> tunnel;  // to be held for as long as the route has the bypass via
-  Mpls::Via bypassVia;                 // leads into the tunnel, and takes the place of the route's own via
+  Ptr<const DedupTunnel> tunnel;  // to be held for as long as the route has the bypass via
+  Mpls::Via bypassVia;            // leads into the tunnel, and takes the place of the route's own via
   explicit operator bool() const { return bool(tunnel); }
 };
 

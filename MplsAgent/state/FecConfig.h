@@ -25,7 +25,7 @@ class FecConfig final : public Kiv::Entity {
   using LabelStacks = Mpls::FecLabelSet::Stacks;
   using Vias = Kiv::SmallArray<Mpls::FibVia, 1>;
   using Routers = Kiv::SmallSet<Mpls::RouterId, 1>;
-  using RepairTunnel = Kiv::Ptr<const TiLfa::DedupTunnel>;
+  using RepairTunnel = Ptr<const TiLfa::DedupTunnel>;
   using Peers = Kiv::SmallSet<Kiv::Interned<Mpls::RouterId>, 2>;
 
   explicit FecConfig(const Mpls::FwdEqvClass& fec) : fwdEqvClass_(fec) {}

@@ -2,7 +2,7 @@
 
 namespace MplsAgent {
 
-Kiv::Ptr<FecIdInfo> FecIdInfoTable::routeIs(const Mpls::FwdEqvClass& fec, Memtab::Fib::FecId adjacency) {
+Ptr<FecIdInfo> FecIdInfoTable::routeIs(const Mpls::FwdEqvClass& fec, Memtab::Fib::FecId adjacency) {
   const Memtab::Fib::FecId before = fecId(fec);
   if (before == adjacency) return nullptr;
   if (const auto left = fecIdInfo(before)) {

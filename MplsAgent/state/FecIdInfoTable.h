@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/fib/FecId.h"
 #include "platform/kiv/Attributes.h"
 #include "platform/kiv/value/SmallSet.h"
@@ -38,7 +39,7 @@ class FecIdInfoTable final : public Kiv::Entity {
 
  public:
   // The FEC is routed over this adjacency now; the default: over none. Returns the record when it is a new one.
-  Kiv::Ptr<FecIdInfo> routeIs(const Mpls::FwdEqvClass& fec, Memtab::Fib::FecId adjacency);
+  Ptr<FecIdInfo> routeIs(const Mpls::FwdEqvClass& fec, Memtab::Fib::FecId adjacency);
 };
 
 }  // namespace MplsAgent

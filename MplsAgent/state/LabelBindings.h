@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/mpls/bindings/IntfIpToRouterIdMappingTable.h"
 #include "platform/mpls/bindings/LabelBindingTable.h"
 
@@ -13,10 +14,10 @@ struct LabelBindings {
   }
   bool operator==(const LabelBindings&) const = default;
 
-  Kiv::Ptr<Mpls::LabelBindingTable> local;
-  Kiv::Ptr<Mpls::LabelBindingTableColl> peers;
+  Ptr<Mpls::LabelBindingTable> local;
+  Ptr<Mpls::LabelBindingTableColl> peers;
   // Which peer is behind a next hop. An IGP may be late with it, and replace it.
-  Kiv::Ptr<Mpls::IntfIpToRouterIdMappingTable> intfIpToId;
+  Ptr<Mpls::IntfIpToRouterIdMappingTable> intfIpToId;
 };
 
 }  // namespace MplsAgent

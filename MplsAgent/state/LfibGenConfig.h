@@ -11,22 +11,22 @@ namespace MplsAgent {
 
 // What one label source makes its label routes from. The root fills it; each input is null until then.
 class LfibGenConfig final : public Kiv::Entity {
-  KIV_VALUE(Kiv::Ptr<Mpls::LabelBindingTable>, localLabelBindingTable)
-  KIV_VALUE(Kiv::Ptr<Mpls::LabelBindingTableColl>, peerLabelBindingTable)
+  KIV_VALUE(Ptr<Mpls::LabelBindingTable>, localLabelBindingTable)
+  KIV_VALUE(Ptr<Mpls::LabelBindingTableColl>, peerLabelBindingTable)
   // Once set, it is replaced but never taken away.
-  KIV_VALUE(Kiv::Ptr<Mpls::IntfIpToRouterIdMappingTable>, intfIpToId)
+  KIV_VALUE(Ptr<Mpls::IntfIpToRouterIdMappingTable>, intfIpToId)
   // The adjacencies of the FIB, where the next hops come from there.
-  KIV_VALUE(Kiv::Ptr<const Memtab::FibGen::ForwardingStatus>, forwardingGenStatus)
+  KIV_VALUE(Ptr<const Memtab::FibGen::ForwardingStatus>, forwardingGenStatus)
   // Where a source of segment routing publishes its tunnels, and who numbers them. Not every IGP has flexible
   // algorithms.
-  KIV_VALUE(Kiv::Ptr<Tunnel::TunnelTable::SrTunnelTableBase>, srTunnelTable)
-  KIV_VALUE(Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator>, srTunnelIdxAlloc)
-  KIV_VALUE(Kiv::Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable>, flexAlgoTunnelTable)
-  KIV_VALUE(Kiv::Ptr<MplsHelper::SrTunnelIdxAllocator>, flexAlgoTunnelIdxAlloc)
-  KIV_VALUE(Kiv::Ptr<const FlexAlgo::Config>, flexAlgoConfig)
+  KIV_VALUE(Ptr<Tunnel::TunnelTable::SrTunnelTableBase>, srTunnelTable)
+  KIV_VALUE(Ptr<MplsHelper::SrTunnelIdxAllocator>, srTunnelIdxAlloc)
+  KIV_VALUE(Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable>, flexAlgoTunnelTable)
+  KIV_VALUE(Ptr<MplsHelper::SrTunnelIdxAllocator>, flexAlgoTunnelIdxAlloc)
+  KIV_VALUE(Ptr<const FlexAlgo::Config>, flexAlgoConfig)
   // Where TI-LFA protects the source: the repair paths, and who makes tunnels of them.
-  KIV_VALUE(Kiv::Ptr<const TiLfa::PqStatus>, pqStatus)
-  KIV_VALUE(Kiv::Ptr<TiLfa::DedupTunnelTable>, dedupTiLfaTunnelTable)
+  KIV_VALUE(Ptr<const TiLfa::PqStatus>, pqStatus)
+  KIV_VALUE(Ptr<TiLfa::DedupTunnelTable>, dedupTiLfaTunnelTable)
   KIV_VALUE(bool, optimizeMplsTunnels, true)
   KIV_VALUE(bool, enableLfibOptimizations, true)
   KIV_VALUE(bool, entropyLabel)

@@ -15,16 +15,16 @@ class LfibGenSource final : public Kiv::Entity {
   KIV_KEY(Mpls::LFib::Source, source)
 
  public:
-  const Kiv::Ptr<LfibGenConfig>& lfibGenConfig() const { return lfibGenConfig_; }
-  const Kiv::Ptr<FecConfigMap>& fecConfigMap() const { return fecConfigMap_; }
+  const Ptr<LfibGenConfig>& lfibGenConfig() const { return lfibGenConfig_; }
+  const Ptr<FecConfigMap>& fecConfigMap() const { return fecConfigMap_; }
   // Empty unless the next hops come from the FIB.
-  const Kiv::Ptr<FecIdInfoTable>& fecIdInfoTable() const { return fecIdInfoTable_; }
+  const Ptr<FecIdInfoTable>& fecIdInfoTable() const { return fecIdInfoTable_; }
   Kiv::Machines machines;
 
  private:
-  const Kiv::Ptr<LfibGenConfig> lfibGenConfig_ = Lumo::make<LfibGenConfig>();
-  const Kiv::Ptr<FecConfigMap> fecConfigMap_ = Lumo::make<FecConfigMap>();
-  const Kiv::Ptr<FecIdInfoTable> fecIdInfoTable_ = Lumo::make<FecIdInfoTable>();
+  const Ptr<LfibGenConfig> lfibGenConfig_ = Lumo::make<LfibGenConfig>();
+  const Ptr<FecConfigMap> fecConfigMap_ = Lumo::make<FecConfigMap>();
+  const Ptr<FecIdInfoTable> fecIdInfoTable_ = Lumo::make<FecIdInfoTable>();
 };
 
 // The bundles of the label sources that are switched on.

@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/mpls/lfib/LfibStatus.h"
 
 namespace MplsAgent {
@@ -12,10 +13,10 @@ class LfibInstance final : public Kiv::Entity {
   KIV_KEY(Mpls::LFib::Source, source)
 
  public:
-  const Kiv::Ptr<Mpls::LfibStatus>& memtabLfib() const { return memtabLfib_; }
+  const Ptr<Mpls::LfibStatus>& memtabLfib() const { return memtabLfib_; }
 
  private:
-  const Kiv::Ptr<Mpls::LfibStatus> memtabLfib_ = Lumo::make<Mpls::LfibStatus>();
+  const Ptr<Mpls::LfibStatus> memtabLfib_ = Lumo::make<Mpls::LfibStatus>();
 };
 
 }  // namespace MplsAgent

@@ -1,6 +1,7 @@
 #pragma once
 #include <string>
 
+#include "MplsAgent/state/Ptr.h"
 #include "platform/mpls/lfib/LfibStatus.h"
 
 namespace MplsAgent {
@@ -12,7 +13,7 @@ class LfibMemtabInput final : public Kiv::Entity {
   explicit LfibMemtabInput(std::string name) : name_(std::move(name)) {}
 
   KIV_KEY(std::string, name)
-  KIV_MAP(Mpls::LFib::Source, Kiv::Ptr<const Mpls::LfibStatus>, lfib)
+  KIV_MAP(Mpls::LFib::Source, Ptr<const Mpls::LfibStatus>, lfib)
 };
 
 }  // namespace MplsAgent

@@ -5,7 +5,7 @@
 namespace MplsAgent {
 
 // A crash may leave a route without its via set, or a via set without a via. The numbers that they name count too.
-LfibNumbers::LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outputs)
+LfibNumbers::LfibNumbers(std::initializer_list<Ptr<Mpls::LfibStatus>> outputs)
     : outputs_(outputs.begin(), outputs.end()) {
   using Mpls::LfibStatus;
   const auto viaSetNamed = [this](const Mpls::LfibViaSetKey& key) {
@@ -27,11 +27,11 @@ LfibNumbers::LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outpu
   }
 }
 
-void LfibNumbers::handleLfibBegin(Source source, const Kiv::Ptr<Mpls::LfibStatus>& lfib) const {
+void LfibNumbers::handleLfibBegin(Source source, const Ptr<Mpls::LfibStatus>& lfib) const {
   Mpls::lfibViaIndexAllocatorFactory(source, lfib)->numbersAre(last_[static_cast<size_t>(source)], outputs_);
 }
 
-void LfibNumbers::handleLfibEnd(Source source, const Kiv::Ptr<Mpls::LfibStatus>& lfib) {
+void LfibNumbers::handleLfibEnd(Source source, const Ptr<Mpls::LfibStatus>& lfib) {
   last_[static_cast<size_t>(source)] = Mpls::lfibViaIndexAllocatorFactory(source, lfib)->numbers();
 }
 

@@ -2,6 +2,7 @@
 #include <array>
 #include <initializer_list>
 
+#include "MplsAgent/state/Ptr.h"
 #include "platform/mpls/writer/LfibViaIndexAllocator.h"
 
 namespace MplsAgent {
@@ -13,13 +14,13 @@ class LfibNumbers final : public Lumo::Object {
   using Source = Mpls::LFib::Source;
 
   // The outputs hold what an earlier run has left.
-  explicit LfibNumbers(std::initializer_list<Kiv::Ptr<Mpls::LfibStatus>> outputs);
+  explicit LfibNumbers(std::initializer_list<Ptr<Mpls::LfibStatus>> outputs);
 
-  void handleLfibBegin(Source source, const Kiv::Ptr<Mpls::LfibStatus>& lfib) const;
-  void handleLfibEnd(Source source, const Kiv::Ptr<Mpls::LfibStatus>& lfib);
+  void handleLfibBegin(Source source, const Ptr<Mpls::LfibStatus>& lfib) const;
+  void handleLfibEnd(Source source, const Ptr<Mpls::LfibStatus>& lfib);
 
  private:
-  const std::vector<Kiv::Ptr<const Mpls::LfibStatus>> outputs_;
+  const std::vector<Ptr<const Mpls::LfibStatus>> outputs_;
   std::array<Mpls::LfibViaIndexAllocator::Numbers, 256> last_;  // by source
 };
 

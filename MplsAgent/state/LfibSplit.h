@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/Relation.h"
 #include "platform/mpls/lfib/LfibStatus.h"
 
@@ -99,12 +100,12 @@ class LfibSplitCleanup final : public Kiv::Entity {
 class LfibOutput final : public Kiv::Entity {
  public:
   // In the order of lfibSplitTypes.
-  using Lfibs = std::array<Kiv::Ptr<Mpls::LfibStatus>, std::size(lfibSplitTypes)>;
+  using Lfibs = std::array<Ptr<Mpls::LfibStatus>, std::size(lfibSplitTypes)>;
 
   LfibOutput(std::string name, Lfibs lfibs) : lfibs_(std::move(lfibs)), name_(std::move(name)) {}
 
   // Of one of lfibSplitTypes.
-  const Kiv::Ptr<Mpls::LfibStatus>& lfib(LfibSplitType split) const { return lfibs_[static_cast<size_t>(split) - 1]; }
+  const Ptr<Mpls::LfibStatus>& lfib(LfibSplitType split) const { return lfibs_[static_cast<size_t>(split) - 1]; }
 
  private:
   const Lfibs lfibs_;

@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/Attributes.h"
 #include "platform/mpls/types/RouterId.h"
 #include "platform/zonet/IpGenPrefix.h"
@@ -33,7 +34,7 @@ class RouterToNodeSegmentMap final : public Kiv::Entity {
 class RouterToNodeSegmentMapPerAlgo final : public Kiv::Entity {
  public:
   // Null when the router has no node segment in this algorithm.
-  Kiv::Ptr<const RouterToNodeSegment> nodeSegments(uint8_t algo, const Mpls::RouterId& router) const {
+  Ptr<const RouterToNodeSegment> nodeSegments(uint8_t algo, const Mpls::RouterId& router) const {
     const auto map = routerToNodeSegmentMap(algo);
     return map ? map->prefixMap(router) : nullptr;
   }

@@ -16,22 +16,20 @@ class Status final : public Kiv::Entity {
   // An entry is there exactly while its label source is on. The root alone adds and removes them.
   KIV_ENTRIES(LfibInstance, lfibColl)
   // From the time that the outputs are mounted.
-  KIV_VALUE(Kiv::Ptr<const LfibOutput>, lfibOutput)
+  KIV_VALUE(Ptr<const LfibOutput>, lfibOutput)
 
  public:
-  const Kiv::Ptr<LfibMemtabInput>& lfibMemtabInput() const { return lfibMemtabInput_; }
+  const Ptr<LfibMemtabInput>& lfibMemtabInput() const { return lfibMemtabInput_; }
   // What leads to what in the merged LFIB. The split keeps the first two, the merge of the hardware's status the third.
-  const Kiv::Ptr<LfibViaSetKeyRouteKeyInfoColl>& lfibViaSetKeyRouteKeyInfoColl() const { return viaSetRoutes_; }
-  const Kiv::Ptr<LfibViaSetKeyViaKeyInfoColl>& lfibViaSetKeyViaKeyInfoColl() const { return viaSetVias_; }
-  const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap>& lfibRouteKeyMcastViaSetKeyDecapViaKeyMap() const {
-    return decapVias_;
-  }
+  const Ptr<LfibViaSetKeyRouteKeyInfoColl>& lfibViaSetKeyRouteKeyInfoColl() const { return viaSetRoutes_; }
+  const Ptr<LfibViaSetKeyViaKeyInfoColl>& lfibViaSetKeyViaKeyInfoColl() const { return viaSetVias_; }
+  const Ptr<LfibRouteKeyViaSetKeyViaKeyMap>& lfibRouteKeyMcastViaSetKeyDecapViaKeyMap() const { return decapVias_; }
 
  private:
-  const Kiv::Ptr<LfibMemtabInput> lfibMemtabInput_ = Lumo::make<LfibMemtabInput>("lfibMemtabInput");
-  const Kiv::Ptr<LfibViaSetKeyRouteKeyInfoColl> viaSetRoutes_ = Lumo::make<LfibViaSetKeyRouteKeyInfoColl>("lvskrkic");
-  const Kiv::Ptr<LfibViaSetKeyViaKeyInfoColl> viaSetVias_ = Lumo::make<LfibViaSetKeyViaKeyInfoColl>("lvskvkic");
-  const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> decapVias_ = Lumo::make<LfibRouteKeyViaSetKeyViaKeyMap>();
+  const Ptr<LfibMemtabInput> lfibMemtabInput_ = Lumo::make<LfibMemtabInput>("lfibMemtabInput");
+  const Ptr<LfibViaSetKeyRouteKeyInfoColl> viaSetRoutes_ = Lumo::make<LfibViaSetKeyRouteKeyInfoColl>("lvskrkic");
+  const Ptr<LfibViaSetKeyViaKeyInfoColl> viaSetVias_ = Lumo::make<LfibViaSetKeyViaKeyInfoColl>("lvskvkic");
+  const Ptr<LfibRouteKeyViaSetKeyViaKeyMap> decapVias_ = Lumo::make<LfibRouteKeyViaSetKeyViaKeyMap>();
 };
 
 }  // namespace MplsAgent

@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/TwoWayRelation.h"
 #include "platform/zok/FanOut.h"
 
@@ -9,7 +10,7 @@ namespace MplsAgent {
 template <class User, class Used>
 class Dependencies : public Kiv::TwoWayRelation<User, Used> {
  public:
-  Dependencies(Kiv::StateMachine* owner, Lumo::Ptr<Zok::TaskScheduler> scheduler, const std::string& name,
+  Dependencies(Kiv::StateMachine* owner, Ptr<Zok::TaskScheduler> scheduler, const std::string& name,
                std::function<void(const User&)> wake)
       : Kiv::TwoWayRelation<User, Used>(name),
         users_(owner, std::move(scheduler), name, this->reverse(),

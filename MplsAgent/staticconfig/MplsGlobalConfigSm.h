@@ -1,9 +1,9 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/config/Config.h"
 
 namespace MplsAgent {
-using Lumo::Ptr;
 
 // Publishes the MPLS settings that hold for the box: what the operator wants, as far as the hardware can do it. The
 // agent's own machines and all other agents read them there. Each handler writes its settings from the inputs as they

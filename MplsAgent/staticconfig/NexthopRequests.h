@@ -7,8 +7,6 @@
 
 namespace MplsAgent {
 
-using Lumo::Ptr;
-
 // The next hops of a machine's routes. A resolver is asked for each while a route uses it, and the routes are woken
 // when it may lead elsewhere.
 //

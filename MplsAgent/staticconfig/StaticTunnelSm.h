@@ -5,8 +5,6 @@
 
 namespace MplsAgent {
 
-using Lumo::Ptr;
-
 // Publishes each configured tunnel while one of its vias is usable. The primary vias go together, all of them as soon
 // as one is usable; the backup goes by itself.
 //

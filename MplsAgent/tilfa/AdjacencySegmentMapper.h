@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "MplsAgent/tilfa/ConnectorMap.h"
 #include "platform/kiv/StateMachine.h"
 #include "platform/srstatus/Status.h"

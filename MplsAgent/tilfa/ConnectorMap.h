@@ -8,8 +8,6 @@
 // Which adjacency SIDs take a packet over one hop of a repair path.
 namespace MplsAgent::TiLfa {
 
-using Lumo::Ptr;
-
 // A hop from a router to its neighbour, over any link.
 struct SrcDstTuple {
   Mpls::RouterId src;

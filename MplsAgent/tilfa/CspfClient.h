@@ -1,9 +1,9 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/cspf/Status.h"
 #include "platform/kiv/EntityManager.h"
 
 namespace MplsAgent::TiLfa {
-using Lumo::Ptr;
 
 // The agent as a client of the CSPF service, on behalf of one IGP. It is registered while it has a family. All its
 // state is in the stores, so it goes on from whatever an earlier run has left there.

@@ -1,10 +1,9 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/StateMachine.h"
 #include "platform/mpls/sr/Status.h"
 
 namespace MplsAgent::TiLfa {
-
-using Lumo::Ptr;
 
 // A machine whose output depends on an IGP's routerIdFromVia().
 class NeighbourReaderSm : public Kiv::StateMachine {

@@ -5,8 +5,6 @@
 
 namespace MplsAgent::TiLfa {
 
-using Lumo::Ptr;
-
 // Files the node segments of one address family under the routers that originate them. It empties the map at its start
 // and at its end, and leaves no empty entry in it.
 class NodeSegmentReverseMapper final : public Kiv::StateMachine {

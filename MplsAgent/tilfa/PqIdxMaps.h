@@ -1,4 +1,5 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "MplsAgent/state/RepairStatus.h"
 #include "platform/cspf/Status.h"
 #include "platform/kiv/Relation.h"
@@ -7,7 +8,6 @@
 namespace MplsAgent::TiLfa {
 
 using Cspf::Lfa::PqIdx;
-using Lumo::Ptr;
 using Memtab::SegmentRouting::PqIdxAlgoKey;
 
 // The results whose P node a router is.

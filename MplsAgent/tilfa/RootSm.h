@@ -24,7 +24,8 @@
 // generator of the segment's route (lfibgen/ for prefixes, sr/ for adjacencies), which leads the route into a tunnel
 // with both next hops (state/DedupTunnelTable.h).
 //
-// Nothing waits for TI-LFA: a route is published without a backup, and again when it has one.
+// Nothing waits for TI-LFA: a route is published without a backup, and again when it has one. SrIgpTiLfaSm says when
+// all this runs for an IGP.
 
 namespace MplsAgent::TiLfa {
 

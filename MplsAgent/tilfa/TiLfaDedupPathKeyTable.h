@@ -1,11 +1,10 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/cspf/Status.h"
 #include "platform/zok/DedupPool.h"
 #include "platform/zok/NumAllocator.h"
 
 namespace MplsAgent::TiLfa {
-
-using Lumo::Ptr;
 
 // What a segment asks of the CSPF service. The default is no request.
 struct TiLfaDedupKeyContent {

@@ -1,10 +1,9 @@
 #pragma once
+#include "MplsAgent/state/Ptr.h"
 #include "platform/cspf/TopologyExport.h"
 #include "platform/routing/RouteType.h"
 
 namespace MplsAgent::TiLfa {
-
-using Lumo::Ptr;
 
 // The topology in which an IGP has found a route; none for a route of any other type.
 Cspf::TopoId getTopoId(Routing::Fib::RouteType routeType, uint32_t instance, uint32_t topoWord);

@@ -9,9 +9,9 @@ namespace MplsAgent {
 
 // The merged LFIB, and the routes and the vias of each of its via sets.
 struct TrackedLfib {
-  Kiv::Ptr<const Mpls::LfibStatus> lfib;
-  Kiv::Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes;
-  Kiv::Ptr<const LfibViaSetKeyViaKeyInfoColl> vias;
+  Ptr<const Mpls::LfibStatus> lfib;
+  Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes;
+  Ptr<const LfibViaSetKeyViaKeyInfoColl> vias;
 };
 
 // Joins the status of the transit LFIB and that of the decapsulation LFIB into the one that other agents read.
@@ -21,16 +21,16 @@ struct TrackedLfib {
 // status. A change is merged in its own notice; what the three tables hold at the start, in slices of the event loop.
 class LfibHwStatusMergeSm final : public Kiv::StateMachine {
  public:
-  LfibHwStatusMergeSm(Kiv::Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus,
-                      Kiv::Ptr<const Mpls::LfibHwStatus> decapLfibHwStatus, TrackedLfib merged,
-                      Kiv::Ptr<Mpls::LfibHwStatus> systemLfibHwStatus, Kiv::Ptr<Zok::TaskScheduler> scheduler);
+  LfibHwStatusMergeSm(Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus,
+                      Ptr<const Mpls::LfibHwStatus> decapLfibHwStatus, TrackedLfib merged,
+                      Ptr<Mpls::LfibHwStatus> systemLfibHwStatus, Ptr<Zok::TaskScheduler> scheduler);
 
  private:
   struct Input {
     const char* name;
-    Kiv::Ptr<const Mpls::LfibHwStatus> status;
+    Ptr<const Mpls::LfibHwStatus> status;
     // The routes that are programmed there, for via sets with too many routes to search.
-    Kiv::Ptr<LfibViaSetKeyRouteKeyInfoColl> programmed = Lumo::make<LfibViaSetKeyRouteKeyInfoColl>(name);
+    Ptr<LfibViaSetKeyRouteKeyInfoColl> programmed = Lumo::make<LfibViaSetKeyRouteKeyInfoColl>(name);
   };
 
   void handleInitialized() override;
@@ -49,7 +49,7 @@ class LfibHwStatusMergeSm final : public Kiv::StateMachine {
 
   const std::array<Input, 2> inputs_;
   const TrackedLfib merged_;
-  const Kiv::Ptr<Mpls::LfibHwStatus> systemLfibHwStatus_;
+  const Ptr<Mpls::LfibHwStatus> systemLfibHwStatus_;
   Zok::WalkQueue walks_;
 };
 

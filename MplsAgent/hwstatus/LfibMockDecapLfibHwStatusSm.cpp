@@ -1,4 +1,4 @@
-#include "MplsAgent/decap/LfibMockDecapLfibHwStatusSm.h"
+#include "MplsAgent/hwstatus/LfibMockDecapLfibHwStatusSm.h"
 
 #include "platform/trace/Trace.h"
 
@@ -8,9 +8,9 @@ TRACE_MODULE("LfibMockDecapLfibHwStatusSm");
 
 using Mpls::LfibHwStatus;
 
-LfibMockDecapLfibHwStatusSm::LfibMockDecapLfibHwStatusSm(
-    Kiv::Ptr<const LfibDecapProgrammedStatus> decapProgrammedStatus, Kiv::Ptr<LfibHwStatus> decapLfibHwStatus,
-    Kiv::Ptr<Zok::TaskScheduler> scheduler)
+LfibMockDecapLfibHwStatusSm::LfibMockDecapLfibHwStatusSm(Ptr<const LfibDecapProgrammedStatus> decapProgrammedStatus,
+                                                         Ptr<LfibHwStatus> decapLfibHwStatus,
+                                                         Ptr<Zok::TaskScheduler> scheduler)
     : decapProgrammedStatus_(std::move(decapProgrammedStatus)),
       decapLfibHwStatus_(std::move(decapLfibHwStatus)),
       walks_(this, std::move(scheduler), "LfibMockDecapLfibHwStatusSm") {

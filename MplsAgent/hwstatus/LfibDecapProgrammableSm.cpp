@@ -1,4 +1,4 @@
-#include "MplsAgent/decap/LfibDecapProgrammableSm.h"
+#include "MplsAgent/hwstatus/LfibDecapProgrammableSm.h"
 
 #include "platform/trace/Trace.h"
 
@@ -10,10 +10,10 @@ using Mpls::LfibStatus;
 using Mpls::LfibViaKey;
 using Mpls::LfibViaSetKey;
 
-LfibDecapProgrammableSm::LfibDecapProgrammableSm(Kiv::Ptr<const LfibStatus> decapLfibStatus,
-                                                 Kiv::Ptr<const Mpls::LfibViaSetKeyRouteKeySetColl> routes,
-                                                 Kiv::Ptr<const Mpls::LfibViaKeyViaSetKeySetColl> viaSets,
-                                                 Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyColl> programmable)
+LfibDecapProgrammableSm::LfibDecapProgrammableSm(Ptr<const LfibStatus> decapLfibStatus,
+                                                 Ptr<const Mpls::LfibViaSetKeyRouteKeySetColl> routes,
+                                                 Ptr<const Mpls::LfibViaKeyViaSetKeySetColl> viaSets,
+                                                 Ptr<LfibRouteKeyViaSetKeyViaKeyColl> programmable)
     : decapLfibStatus_(std::move(decapLfibStatus)),
       routes_(std::move(routes)),
       viaSets_(std::move(viaSets)),

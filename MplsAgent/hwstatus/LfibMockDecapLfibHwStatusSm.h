@@ -1,5 +1,6 @@
 #pragma once
-#include "MplsAgent/decap/LfibMockDecapLfibHwStatus.h"
+#include "MplsAgent/hwstatus/LfibMockDecapLfibHwStatus.h"
+#include "MplsAgent/state/Ptr.h"
 #include "platform/zok/WalkQueue.h"
 
 namespace MplsAgent {
@@ -9,8 +10,8 @@ namespace MplsAgent {
 // and still holds is never taken back.
 class LfibMockDecapLfibHwStatusSm final : public Kiv::StateMachine {
  public:
-  LfibMockDecapLfibHwStatusSm(Kiv::Ptr<const LfibDecapProgrammedStatus> decapProgrammedStatus,
-                              Kiv::Ptr<Mpls::LfibHwStatus> decapLfibHwStatus, Kiv::Ptr<Zok::TaskScheduler> scheduler);
+  LfibMockDecapLfibHwStatusSm(Ptr<const LfibDecapProgrammedStatus> decapProgrammedStatus,
+                              Ptr<Mpls::LfibHwStatus> decapLfibHwStatus, Ptr<Zok::TaskScheduler> scheduler);
 
  private:
   void handleInitialized() override;
@@ -20,8 +21,8 @@ class LfibMockDecapLfibHwStatusSm final : public Kiv::StateMachine {
   template <class Table>
   void update(const typename Table::Before& entry, bool programmed);
 
-  const Kiv::Ptr<const LfibDecapProgrammedStatus> decapProgrammedStatus_;
-  const Kiv::Ptr<Mpls::LfibHwStatus> decapLfibHwStatus_;
+  const Ptr<const LfibDecapProgrammedStatus> decapProgrammedStatus_;
+  const Ptr<Mpls::LfibHwStatus> decapLfibHwStatus_;
   Zok::WalkQueue walks_;
 };
 

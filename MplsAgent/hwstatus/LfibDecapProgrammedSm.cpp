@@ -1,4 +1,4 @@
-#include "MplsAgent/decap/LfibDecapProgrammedSm.h"
+#include "MplsAgent/hwstatus/LfibDecapProgrammedSm.h"
 
 #include "platform/trace/Trace.h"
 
@@ -6,10 +6,10 @@ namespace MplsAgent {
 
 TRACE_MODULE("LfibDecapProgrammedSm");
 
-LfibDecapProgrammedSm::LfibDecapProgrammedSm(Kiv::Ptr<const LfibRouteKeyViaSetKeyViaKeyColl> programmable,
-                                             Kiv::Ptr<const Zok::Backlog> firstPass,
-                                             Kiv::Ptr<LfibDecapProgrammedStatus> decapProgrammedStatus,
-                                             Kiv::Ptr<Zok::TaskScheduler> scheduler)
+LfibDecapProgrammedSm::LfibDecapProgrammedSm(Ptr<const LfibRouteKeyViaSetKeyViaKeyColl> programmable,
+                                             Ptr<const Zok::Backlog> firstPass,
+                                             Ptr<LfibDecapProgrammedStatus> decapProgrammedStatus,
+                                             Ptr<Zok::TaskScheduler> scheduler)
     : programmable_(std::move(programmable)),
       firstPass_(std::move(firstPass)),
       decapProgrammedStatus_(std::move(decapProgrammedStatus)),

@@ -1,5 +1,5 @@
 #pragma once
-#include "MplsAgent/merge/LfibHwStatusMergeSm.h"
+#include "MplsAgent/hwstatus/LfibHwStatusMergeSm.h"
 #include "platform/kiv/Machines.h"
 
 // From what the hardware has programmed to what other agents and the split are told of it.
@@ -15,17 +15,17 @@
 namespace MplsAgent {
 
 struct LfibHwStatuses {
-  Kiv::Ptr<const Mpls::LfibHwStatus> transit;
-  Kiv::Ptr<Mpls::LfibHwStatus> decap, system;
+  Ptr<const Mpls::LfibHwStatus> transit;
+  Ptr<Mpls::LfibHwStatus> decap, system;
 };
 
 // Holds those machines and the records between them. What they have published stays at their end.
 class LfibHwStatusMergeSmManager final : public Kiv::StateMachine {
  public:
-  LfibHwStatusMergeSmManager(const TrackedLfib& merged, const Kiv::Ptr<const Mpls::LfibStatus>& decapLfibStatus,
+  LfibHwStatusMergeSmManager(const TrackedLfib& merged, const Ptr<const Mpls::LfibStatus>& decapLfibStatus,
                              const LfibHwStatuses& statuses,
-                             const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap>& lfibRouteKeyMcastViaSetKeyDecapViaKeyMap,
-                             const Kiv::Ptr<Zok::TaskScheduler>& scheduler);
+                             const Ptr<LfibRouteKeyViaSetKeyViaKeyMap>& lfibRouteKeyMcastViaSetKeyDecapViaKeyMap,
+                             const Ptr<Zok::TaskScheduler>& scheduler);
 
  private:
   void handleInitialized() override {}

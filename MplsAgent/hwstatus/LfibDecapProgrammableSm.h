@@ -1,5 +1,6 @@
 #pragma once
-#include "MplsAgent/decap/LfibMockDecapLfibHwStatus.h"
+#include "MplsAgent/hwstatus/LfibMockDecapLfibHwStatus.h"
+#include "MplsAgent/state/Ptr.h"
 #include "platform/mpls/machines/LfibTrackingSm.h"
 
 namespace MplsAgent {
@@ -11,10 +12,10 @@ using LfibViaKeyMcastViaSetKeyMappingSm = Mpls::LfibViaKeyViaSetKeyMappingSm<Mpl
 // the via, and the via is there and looks the packet up. `routes` and `viaSets` are kept by the two machines above.
 class LfibDecapProgrammableSm final : public Kiv::StateMachine {
  public:
-  LfibDecapProgrammableSm(Kiv::Ptr<const Mpls::LfibStatus> decapLfibStatus,
-                          Kiv::Ptr<const Mpls::LfibViaSetKeyRouteKeySetColl> routes,
-                          Kiv::Ptr<const Mpls::LfibViaKeyViaSetKeySetColl> viaSets,
-                          Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyColl> programmable);
+  LfibDecapProgrammableSm(Ptr<const Mpls::LfibStatus> decapLfibStatus,
+                          Ptr<const Mpls::LfibViaSetKeyRouteKeySetColl> routes,
+                          Ptr<const Mpls::LfibViaKeyViaSetKeySetColl> viaSets,
+                          Ptr<LfibRouteKeyViaSetKeyViaKeyColl> programmable);
 
  private:
   void handleInitialized() override;
@@ -23,10 +24,10 @@ class LfibDecapProgrammableSm final : public Kiv::StateMachine {
   void handleViaKeyViaSetKey(const Mpls::LfibViaKey& viaKey, const Mpls::LfibViaSetKey& viaSetKey);
   void updateRouteKeyViaSetKeyViaKey(const LfibRouteKeyViaSetKeyViaKey& triple);
 
-  const Kiv::Ptr<const Mpls::LfibStatus> decapLfibStatus_;
-  const Kiv::Ptr<const Mpls::LfibViaSetKeyRouteKeySetColl> routes_;
-  const Kiv::Ptr<const Mpls::LfibViaKeyViaSetKeySetColl> viaSets_;
-  const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyColl> programmable_;
+  const Ptr<const Mpls::LfibStatus> decapLfibStatus_;
+  const Ptr<const Mpls::LfibViaSetKeyRouteKeySetColl> routes_;
+  const Ptr<const Mpls::LfibViaKeyViaSetKeySetColl> viaSets_;
+  const Ptr<LfibRouteKeyViaSetKeyViaKeyColl> programmable_;
 };
 
 }  // namespace MplsAgent

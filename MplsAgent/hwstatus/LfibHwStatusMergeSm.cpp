@@ -1,4 +1,4 @@
-#include "MplsAgent/merge/LfibHwStatusMergeSm.h"
+#include "MplsAgent/hwstatus/LfibHwStatusMergeSm.h"
 
 #include "platform/trace/Trace.h"
 
@@ -13,10 +13,9 @@ using Mpls::RouteKey;
 
 static constexpr uint32_t kFewRoutes = 8;  // so many of a via set are searched for a programmed one
 
-LfibHwStatusMergeSm::LfibHwStatusMergeSm(Kiv::Ptr<const LfibHwStatus> transitLfibHwStatus,
-                                         Kiv::Ptr<const LfibHwStatus> decapLfibHwStatus, TrackedLfib merged,
-                                         Kiv::Ptr<LfibHwStatus> systemLfibHwStatus,
-                                         Kiv::Ptr<Zok::TaskScheduler> scheduler)
+LfibHwStatusMergeSm::LfibHwStatusMergeSm(Ptr<const LfibHwStatus> transitLfibHwStatus,
+                                         Ptr<const LfibHwStatus> decapLfibHwStatus, TrackedLfib merged,
+                                         Ptr<LfibHwStatus> systemLfibHwStatus, Ptr<Zok::TaskScheduler> scheduler)
     : inputs_{Input{"transitLfibHwStatus", std::move(transitLfibHwStatus)},
               Input{"decapLfibHwStatus", std::move(decapLfibHwStatus)}},
       merged_(std::move(merged)),

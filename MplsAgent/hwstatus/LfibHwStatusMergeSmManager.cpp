@@ -1,9 +1,9 @@
-#include "MplsAgent/merge/LfibHwStatusMergeSmManager.h"
+#include "MplsAgent/hwstatus/LfibHwStatusMergeSmManager.h"
 
-#include "MplsAgent/decap/LfibDecapProgrammableSm.h"
-#include "MplsAgent/decap/LfibDecapProgrammedSm.h"
-#include "MplsAgent/decap/LfibMockDecapLfibHwStatusSm.h"
-#include "MplsAgent/merge/LfibRouteKeyViaSetKeyViaKeyMappingSm.h"
+#include "MplsAgent/hwstatus/LfibDecapProgrammableSm.h"
+#include "MplsAgent/hwstatus/LfibDecapProgrammedSm.h"
+#include "MplsAgent/hwstatus/LfibMockDecapLfibHwStatusSm.h"
+#include "MplsAgent/hwstatus/LfibRouteKeyViaSetKeyViaKeyMappingSm.h"
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
@@ -11,9 +11,9 @@ namespace MplsAgent {
 TRACE_MODULE("LfibHwStatusMergeSmManager");
 
 LfibHwStatusMergeSmManager::LfibHwStatusMergeSmManager(
-    const TrackedLfib& merged, const Kiv::Ptr<const Mpls::LfibStatus>& decapLfibStatus, const LfibHwStatuses& statuses,
-    const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap>& lfibRouteKeyMcastViaSetKeyDecapViaKeyMap,
-    const Kiv::Ptr<Zok::TaskScheduler>& scheduler) {
+    const TrackedLfib& merged, const Ptr<const Mpls::LfibStatus>& decapLfibStatus, const LfibHwStatuses& statuses,
+    const Ptr<LfibRouteKeyViaSetKeyViaKeyMap>& lfibRouteKeyMcastViaSetKeyDecapViaKeyMap,
+    const Ptr<Zok::TaskScheduler>& scheduler) {
   TRACE_HANDLER();
   const auto routes = Lumo::make<Mpls::LfibViaSetKeyRouteKeySetColl>("decapLfibMcastViaSetKeyRouteKeySetColl");
   const auto viaSets = Lumo::make<Mpls::LfibViaKeyViaSetKeySetColl>("decapLfibViaKeyMcastViaSetKeySetColl");

@@ -10,9 +10,9 @@ namespace MplsAgent {
 // them.
 class LfibRouteKeyViaSetKeyViaKeyMappingSm final : public Kiv::StateMachine {
  public:
-  LfibRouteKeyViaSetKeyViaKeyMappingSm(Kiv::Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes,
-                                       Kiv::Ptr<const Mpls::LfibStatus> lfib,
-                                       Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> mcastDecapMap);
+  LfibRouteKeyViaSetKeyViaKeyMappingSm(Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes,
+                                       Ptr<const Mpls::LfibStatus> lfib,
+                                       Ptr<LfibRouteKeyViaSetKeyViaKeyMap> mcastDecapMap);
 
  private:
   void handleInitialized() override;
@@ -21,9 +21,9 @@ class LfibRouteKeyViaSetKeyViaKeyMappingSm final : public Kiv::StateMachine {
   void handleViaSetKeyViaKeyInfo(const Mpls::LfibViaSetKey& viaSetKey, const Mpls::LfibViaKey& viaKey);
   void processRouteKeyViaSetKeyViaKey(const Mpls::RouteKey& routeKey, const LfibViaSetKeyViaKey& pair);
 
-  const Kiv::Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes_;
-  const Kiv::Ptr<const Mpls::LfibStatus> lfib_;
-  const Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> map_;
+  const Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes_;
+  const Ptr<const Mpls::LfibStatus> lfib_;
+  const Ptr<LfibRouteKeyViaSetKeyViaKeyMap> map_;
 };
 
 }  // namespace MplsAgent

@@ -1,4 +1,4 @@
-#include "MplsAgent/merge/LfibRouteKeyViaSetKeyViaKeyMappingSm.h"
+#include "MplsAgent/hwstatus/LfibRouteKeyViaSetKeyViaKeyMappingSm.h"
 
 #include <algorithm>
 
@@ -20,8 +20,8 @@ bool lists(const Mpls::LfibViaSet* viaSet, const Mpls::LfibViaKey& via) {
 }  // namespace
 
 LfibRouteKeyViaSetKeyViaKeyMappingSm::LfibRouteKeyViaSetKeyViaKeyMappingSm(
-    Kiv::Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes, Kiv::Ptr<const Mpls::LfibStatus> lfib,
-    Kiv::Ptr<LfibRouteKeyViaSetKeyViaKeyMap> mcastDecapMap)
+    Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes, Ptr<const Mpls::LfibStatus> lfib,
+    Ptr<LfibRouteKeyViaSetKeyViaKeyMap> mcastDecapMap)
     : routes_(std::move(routes)), lfib_(std::move(lfib)), map_(std::move(mcastDecapMap)) {
   watch<LfibViaSetKeyRouteKeyInfoColl::linkAttr>(routes_, [this](const auto& link) {
     if (link.key.isMulticast()) handleViaSetKeyRouteKeyInfo(link.key, link.value);

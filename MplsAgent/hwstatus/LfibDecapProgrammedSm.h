@@ -1,7 +1,8 @@
 #pragma once
 #include <set>
 
-#include "MplsAgent/decap/LfibMockDecapLfibHwStatus.h"
+#include "MplsAgent/hwstatus/LfibMockDecapLfibHwStatus.h"
+#include "MplsAgent/state/Ptr.h"
 #include "platform/zok/Backlog.h"
 
 namespace MplsAgent {
@@ -14,10 +15,8 @@ class LfibDecapProgrammedSm final : public Kiv::StateMachine {
  public:
   static constexpr Kiv::Seconds defaultDecapProgrammingDelay = 2.0;
 
-  LfibDecapProgrammedSm(Kiv::Ptr<const LfibRouteKeyViaSetKeyViaKeyColl> programmable,
-                        Kiv::Ptr<const Zok::Backlog> firstPass,
-                        Kiv::Ptr<LfibDecapProgrammedStatus> decapProgrammedStatus,
-                        Kiv::Ptr<Zok::TaskScheduler> scheduler);
+  LfibDecapProgrammedSm(Ptr<const LfibRouteKeyViaSetKeyViaKeyColl> programmable, Ptr<const Zok::Backlog> firstPass,
+                        Ptr<LfibDecapProgrammedStatus> decapProgrammedStatus, Ptr<Zok::TaskScheduler> scheduler);
 
  private:
   using Triple = LfibRouteKeyViaSetKeyViaKey;
@@ -30,9 +29,9 @@ class LfibDecapProgrammedSm final : public Kiv::StateMachine {
   void stopWaiting(const Triple& triple);
   Kiv::Seconds now() const { return timer_.taskScheduler()->currentTime(); }
 
-  const Kiv::Ptr<const LfibRouteKeyViaSetKeyViaKeyColl> programmable_;
-  const Kiv::Ptr<const Zok::Backlog> firstPass_;
-  const Kiv::Ptr<LfibDecapProgrammedStatus> decapProgrammedStatus_;
+  const Ptr<const LfibRouteKeyViaSetKeyViaKeyColl> programmable_;
+  const Ptr<const Zok::Backlog> firstPass_;
+  const Ptr<LfibDecapProgrammedStatus> decapProgrammedStatus_;
   // The triples that wait, in the order in which they are due, and when each is.
   std::set<std::pair<Kiv::Seconds, Triple>> waiting_;
   Kiv::Map<Triple, Kiv::Seconds> dueTimes_;

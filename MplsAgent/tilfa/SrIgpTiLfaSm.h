@@ -1,7 +1,8 @@
 #pragma once
-#include "MplsAgent/sr/SrInputs.h"
+#include "MplsAgent/state/LfibGenSource.h"
 #include "MplsAgent/tilfa/RootSm.h"
 #include "platform/kiv/Slot.h"
+#include "platform/zok/SweepTimer.h"
 
 namespace MplsAgent {
 
@@ -11,7 +12,8 @@ namespace MplsAgent {
 // What an earlier run has asked and said for an IGP that doesn't come up is withdrawn along with its other leftovers.
 class SrIgpTiLfaSm final : public Kiv::StateMachine {
  public:
-  SrIgpTiLfaSm(const SrIgpMplsSource& igp, const SrInputs& inputs);
+  SrIgpTiLfaSm(const SrIgpMplsSource& igp, Ptr<const SrContext> srContext, Ptr<LfibGenSourceColl> lfibGenSourceColl,
+               TiLfa::Surroundings surroundings, Ptr<Zok::SweepGate> sweepGate);
 
  private:
   void handleInitialized() override;
@@ -20,17 +22,13 @@ class SrIgpTiLfaSm final : public Kiv::StateMachine {
   void withdrawLeftovers();
 
   const SrIgpMplsSource& igp_;
-  const Kiv::Ptr<const SrContext> srContext_;
-  const Kiv::Ptr<LfibGenSourceColl> lfibGenSourceColl_;
+  const Ptr<const SrContext> srContext_;
+  const Ptr<LfibGenSourceColl> lfibGenSourceColl_;
   const TiLfa::Surroundings surroundings_;
-  Kiv::Slot<TiLfa::RootSm, Kiv::Replace::dropFirst, TiLfa::Surroundings, Kiv::Ptr<SrIgpContext>, TiLfa::PrefixFecs,
+  Kiv::Slot<TiLfa::RootSm, Kiv::Replace::dropFirst, TiLfa::Surroundings, Ptr<SrIgpContext>, TiLfa::PrefixFecs,
             TiLfa::PrefixFecs>
       tiLfaRootSm_;
   Zok::SweepTimer leftoverTask_;
 };
-
-// Makes the table of backup tunnels. An earlier run's routes and tunnels still lead into that run's backup tunnels
-// until they are written again, so the numbers of those are left out.
-Kiv::Ptr<TiLfa::DedupTunnelTable> makeDedupTiLfaTunnelTable(const SrInputs& inputs);
 
 }  // namespace MplsAgent
