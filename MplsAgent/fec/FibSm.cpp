@@ -28,7 +28,10 @@ FibSm::FibSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<FecConfigMap> fecConf
   if (fib_.srStatus && fib_.route6Status) Lumo::fatal("!!srStatus_ != !!route6Status_");
 
   watch<FecConfigMap::fecConfigAttr>(fecConfigMap_, [this](const Fec& fec) { routeReview_.add(fec); });
-  const auto handleRoute = [this](const Zonet::IpGenPrefix& prefix) { handleGenFibRoute(prefix); };
+  const auto handleRoute = [this](const Zonet::IpGenPrefix& prefix) {
+    handleGenFibRoute(prefix);
+    handleOtherAlgorithms(prefix);  // the FIB has one route for all
+  };
   watch<RouteTable::routeAttr>(fib_.routeStatus, handleRoute);
   watch<RouteTable::routeAttr>(fib_.route6Status, handleRoute);
   watch<SrStatus::srRouteAttr>(fib_.srStatus, [this](const Zonet::IpGenPrefix& prefix, const SrRoute* before) {
@@ -62,10 +65,12 @@ void FibSm::handleFwdingStatusChange(FecId fecId) {
 void FibSm::handleSrRoute(const Zonet::IpGenPrefix& prefix, bool wasPopAndLookup) {
   TRACE_HANDLER(prefix);
   handleGenFibRoute(prefix);
-  if (fib_.isPopAndLookup(prefix) == wasPopAndLookup) return;
-  // The FECs of the other algorithms take that flag from this route too.
-  for (unsigned algorithm = 1; algorithm <= UINT8_MAX; ++algorithm)
-    if (const Fec fec = Fec::prefixAlgoFec(prefix, algorithm); fecConfigMap_->fecConfigHas(fec)) handleGenFibRoute(fec);
+  // Their FECs take that flag from this route too.
+  if (fib_.isPopAndLookup(prefix) != wasPopAndLookup) handleOtherAlgorithms(prefix);
+}
+
+void FibSm::handleOtherAlgorithms(const Zonet::IpGenPrefix& prefix) {
+  for (const uint8_t algorithm : algorithms_) handleGenFibRoute(Fec::prefixAlgoFec(prefix, algorithm));
 }
 
 void FibSm::handleGenFibRoute(const Fec& fec) {
@@ -100,6 +105,7 @@ void FibSm::processRoute(const Fec& fec) {
 
 void FibSm::handleFec(FecConfig& fecConfig) {
   const Fec& fec = fecConfig.fwdEqvClass();
+  if (fec.algoId()) algorithms_.insert(fec.algoId());
   const bool popAndLookup = fib_.isPopAndLookup(fec);
   if (popAndLookup != fecConfig.popAndLookupRoute()) {
     TRACE_DECISION("{}", popAndLookup ? "pop and lookup route" : "reset pop and lookup route");

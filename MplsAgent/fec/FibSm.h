@@ -1,4 +1,6 @@
 #pragma once
+#include <set>
+
 #include "MplsAgent/fec/FibReader.h"
 #include "MplsAgent/state/FecConfigMap.h"
 #include "platform/zok/ReviewQueue.h"
@@ -44,11 +46,13 @@ class FibSm : public Kiv::StateMachine {
   void handleInitialized() override;
   void handleFibAdj(const Memtab::Fib::AdjacencyTable& table, FecId fecId);
   void handleSrRoute(const Zonet::IpGenPrefix& prefix, bool wasPopAndLookup);
+  void handleOtherAlgorithms(const Zonet::IpGenPrefix& prefix);
   void handleGenFibRoute(const Fec& fec);
   void processRoute(const Fec& fec);
   void handleFec(FecConfig& fecConfig);
 
   const Ptr<FecConfigMap> fecConfigMap_;
+  std::set<uint8_t> algorithms_;  // other than 0, of all FECs whose routes have been read
   Zok::WalkQueue start_;
   Zok::ReviewQueue<Fec> routeReview_;
 };

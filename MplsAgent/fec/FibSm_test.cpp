@@ -151,11 +151,11 @@ TEST_P(FibSmTest, FollowsTheRoutesOfTheFibAfterADelay) {
   scheduler->runFor(0.09);
   EXPECT_THAT(vias(kFec), IsEmpty());
   scheduler->runFor(0.02);
-  EXPECT_THAT(vias(kFec), ElementsAre(1));
+  for (const auto& fec : {kFec, kFlex}) EXPECT_THAT(vias(fec), ElementsAre(1));
   EXPECT_TRUE(backlog->empty());
   routes->routeDel(kFec.prefix());
   settle();
-  EXPECT_THAT(vias(kFec), IsEmpty());
+  for (const auto& fec : {kFec, kFlex}) EXPECT_THAT(vias(fec), IsEmpty());
 }
 
 TEST_P(FibSmTest, ARouteThatIsHeldBackChangesNothingButItsFecMayGo) {
