@@ -3,6 +3,7 @@
 #include "platform/cspf/TopologyExport.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
+#include "testbed/Observer.h"
 #include "testbed/Published.h"
 #include "testbed/Refill.h"
 #include "testbed/RepairRing.h"
@@ -113,6 +114,21 @@ TEST_F(TiLfaTest, FastRerouteGoesOffAndOnForOneFamily) {
   answer(ring);
   EXPECT_EQ(way(kToR3), kProtected);
   EXPECT_EQ(way(kLink), kLinkProtected);
+}
+
+TEST_F(TiLfaTest, MplsGoesOffAndOnWhileOneFamilyWithdrawsItsRequests) {
+  const RepairRing ring6(*this, Mpls::Protocol::isis, Zonet::AddressFamily::ipv6);
+  protectR3(ring6);
+  const Lines requests = Testbed::cspfRequests(*this);
+  protectR3(ring);
+  const auto reader = Testbed::onChange<Cspf::Config::pathConfigAttr>(ring.cspf.config, [&] {
+    config->mplsRoutingIs(false);
+    config->mplsRoutingIs(true);
+  });
+  ring.fastRerouteIs(false);
+  settle();
+  EXPECT_THAT(Testbed::cspfRequests(*this), testing::Contains("CSPF client tilfaisis for ipv6"));
+  EXPECT_EQ(Testbed::cspfRequests(*this).size(), requests.size());
 }
 
 TEST_F(TiLfaTest, OspfProtectsItsPrefixes) {

@@ -23,10 +23,10 @@ RootSm::RootSm(Surroundings surroundings, Ptr<SrIgpContext> srIgpCtx, PrefixFecs
       cspfClient_(surroundings_.entityManager, surroundings_.cspfClientDir, srIgpCtx_->mplsSource().igpSource),
       v4_{AddressFamily::ipv4, std::move(v4)},
       v6_{AddressFamily::ipv6, std::move(v6)} {
-  watch<SrStatus::v4FrrEnabledAttr>(srIgpCtx_->srCorestoreStatus(), [this] { handleFrrEnabled(v4_); });
-  watch<SrStatus::v6FrrEnabledAttr>(srIgpCtx_->srCorestoreStatus(), [this] { handleFrrEnabled(v6_); });
+  watch<SrStatus::v4FrrEnabledAttr>(srIgpCtx_->srCorestoreStatus(), [this] { update(); });
+  watch<SrStatus::v6FrrEnabledAttr>(srIgpCtx_->srCorestoreStatus(), [this] { update(); });
   watch<Routing::Hardware::Status::nexthopGroupMplsLabelStackSizeAttr>(surroundings_.routingHwStatus,
-                                                                       [this] { maybeInstantiateResponseSm(); });
+                                                                       [this] { update(); });
 }
 
 RootSm::~RootSm() = default;
@@ -35,21 +35,30 @@ RootSm::~RootSm() = default;
 // again, and the requests of a family that is off by now go.
 void RootSm::handleInitialized() {
   TRACE_HANDLER(srIgpCtx_->igpName());
-  clear(*srIgpCtx_->srProtectedSegment());
   for (Family* family : {&v4_, &v6_}) {
     if (!family->fecs.fecConfigMap) continue;
     family->mvConfigMemtabTable = Lumo::make<MvConfigMemtabTable>();
     family->topoDbExportSm =
         Kiv::machine<TopoDbExportSm>(surroundings_.entityManager, surroundings_.topoDbExportDir,
                                      srIgpCtx_->mplsSource().igpSource, family->af, family->mvConfigMemtabTable);
-    handleFrrEnabled(*family);
   }
+  clear(*srIgpCtx_->srProtectedSegment());
+  update();
 }
 
 void RootSm::handleDelete() {
   TRACE_HANDLER(srIgpCtx_->igpName());
   disable(v4_);
   disable(v6_);
+}
+
+// Whoever reads what a family withdraws as it comes or goes may switch fast reroute again.
+void RootSm::update() {
+  updateRun_([this] {
+    handleFrrEnabled(v4_);
+    handleFrrEnabled(v6_);
+    maybeInstantiateResponseSm();
+  });
 }
 
 void RootSm::handleFrrEnabled(Family& family) {
@@ -70,7 +79,6 @@ void RootSm::enable(Family& family) {
   if (!cspfConfig || !family.cspfStatus) return;
   family.cspfRequestSm = Kiv::machine<CspfRequestSm>(surroundings_.scheduler, family.af, srIgpCtx_, cspfConfig,
                                                      family.cspfStatus, family.highestSeq);
-  maybeInstantiateResponseSm();
 }
 
 void RootSm::disable(Family& family) {

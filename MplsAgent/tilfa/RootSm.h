@@ -3,6 +3,7 @@
 #include "MplsAgent/state/FecIdInfoTable.h"
 #include "MplsAgent/state/SrContext.h"
 #include "MplsAgent/tilfa/CspfClient.h"
+#include "platform/kiv/Rerun.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/routing/HardwareStatus.h"
 
@@ -73,6 +74,7 @@ class RootSm final : public Kiv::StateMachine {
 
   void handleInitialized() override;
   void handleDelete() override;
+  void update();
   void handleFrrEnabled(Family& family);
   void enable(Family& family);
   void disable(Family& family);
@@ -82,6 +84,7 @@ class RootSm final : public Kiv::StateMachine {
   const Ptr<SrIgpContext> srIgpCtx_;
   const CspfClient cspfClient_;
   Family v4_, v6_;
+  Kiv::Rerun updateRun_;
 };
 
 // Withdraws what an earlier run of the agent has published for an IGP that has no RootSm.

@@ -6,6 +6,7 @@
 #include "platform/kiv/system/Toggle.h"
 #include "platform/kiv/value/Text.h"
 #include "testbed/Igp.h"
+#include "testbed/Observer.h"
 #include "testbed/Vias.h"
 
 // What the CSPF service is asked, and when. What becomes of its answers is tested elsewhere.
@@ -313,6 +314,29 @@ TEST_F(RequestTest, WhatACrashLeavesGoesWhenFastRerouteIsOffByThen) {
     EXPECT_EQ(ctx->srProtectedSegment()->protectedPfxSegments(), 0u);
     root = nullptr;
   }
+}
+
+TEST_F(RequestTest, ASegmentLosesItsProtectionWhileItsRequestIsWritten) {
+  start();
+  const auto reader = Testbed::onChange<Cspf::Config::pathConfigAttr>(
+      memtab->entity<Cspf::Config>("te/cspf/config/vrf/default/ipv4/tilfaisis"),
+      [&] { segments->prefixSegmentDel(kD); });
+  segmentIs(kD, info(Mode::link));
+  EXPECT_THAT(requests(), IsEmpty());
+}
+
+TEST_F(RequestTest, FastRerouteGoesOffWhileWhatACrashLeftIsWithdrawn) {
+  segmentIs(kD, info(Mode::link));
+  start();
+  configs();
+  Kiv::abandon(std::move(root));
+  const auto reader = Testbed::onChange<Cspf::Config::pathConfigAttr>(
+      memtab->entity<Cspf::Config>("te/cspf/config/vrf/default/ipv4/tilfaisis"),
+      [&] { igpStatus->v4FrrEnabledIs(false); });
+  start();
+  EXPECT_THAT(requests(), IsEmpty());
+  igpStatus->v4FrrEnabledIs(true);
+  EXPECT_TRUE(client());
 }
 
 TEST_F(RequestTest, WithoutOspfTheClientHasNoIgpInItsName) {

@@ -16,31 +16,40 @@ SrIgpTiLfaSm::SrIgpTiLfaSm(const SrIgpMplsSource& igp, Ptr<const SrContext> srCo
       lfibGenSourceColl_(std::move(lfibGenSourceColl)),
       surroundings_(std::move(surroundings)),
       leftoverTask_(this, surroundings_.scheduler, std::move(sweepGate), "TiLfaLeftoverTask",
-                    [this] { withdrawLeftovers(); }) {
+                    [this] { withdrawLeftovers(); }),
+      updateTask_(this, surroundings_.scheduler, "TiLfaUpdateTask", [this] { updateTiLfaSms(); }) {
   watch<SrContext::srIgpCtxAttr>(srContext_, [this](const std::string& igpName) {
-    if (igpName == igp_.igpName) updateTiLfaSms();
+    if (igpName == igp_.igpName) handleInputs();
   });
   watch<LfibGenSourceColl::lfibGenAttr>(lfibGenSourceColl_, [this](Source source) {
-    if (source == igp_.v4Pfx || source == igp_.v6Pfx) updateTiLfaSms();
+    if (source == igp_.v4Pfx || source == igp_.v6Pfx) handleInputs();
   });
 }
 
 void SrIgpTiLfaSm::handleInitialized() {
   leftoverTask_.start(Zok::kSweepDelay);
-  updateTiLfaSms();
+  handleInputs();
+}
+
+// TI-LFA ends at once, but starts in a turn of its own. Its predecessor may be held by a reaction that is under way,
+// and would then, at its end, take the CSPF client away from it.
+void SrIgpTiLfaSm::handleInputs() {
+  updateTask_.scheduleTask();
+  if (!isWanted()) tiLfaRootSm_.drop();
+}
+
+bool SrIgpTiLfaSm::isWanted() const {
+  const auto isOn = [this](Source source) { return source == Source{} || prefixFecs(source).fecConfigMap; };
+  return srContext_->srIgpCtxHas(std::string(igp_.igpName)) && isOn(igp_.v4Pfx) && isOn(igp_.v6Pfx) &&
+         TiLfa::CspfClient::serves(igp_.igpSource);
 }
 
 void SrIgpTiLfaSm::updateTiLfaSms() {
   TRACE_HANDLER();
-  const auto ctx = srContext_->srIgpCtx(std::string(igp_.igpName));
-  const TiLfa::PrefixFecs v4 = prefixFecs(igp_.v4Pfx), v6 = prefixFecs(igp_.v6Pfx);
-  const bool sourcesOn = v4.fecConfigMap && (v6.fecConfigMap || igp_.v6Pfx == Source{});
-  if (ctx && sourcesOn && TiLfa::CspfClient::serves(igp_.igpSource)) {
-    leftoverTask_.stop();
-    tiLfaRootSm_.ensure(surroundings_, ctx, v4, v6);
-  } else {
-    tiLfaRootSm_.drop();
-  }
+  if (!isWanted()) return void(tiLfaRootSm_.drop());
+  leftoverTask_.stop();
+  tiLfaRootSm_.ensure(surroundings_, srContext_->srIgpCtx(std::string(igp_.igpName)), prefixFecs(igp_.v4Pfx),
+                      prefixFecs(igp_.v6Pfx));
 }
 
 TiLfa::PrefixFecs SrIgpTiLfaSm::prefixFecs(Source source) const {

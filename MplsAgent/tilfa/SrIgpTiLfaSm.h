@@ -17,6 +17,8 @@ class SrIgpTiLfaSm final : public Kiv::StateMachine {
 
  private:
   void handleInitialized() override;
+  void handleInputs();
+  bool isWanted() const;
   void updateTiLfaSms();
   TiLfa::PrefixFecs prefixFecs(Mpls::LFib::Source source) const;
   void withdrawLeftovers();
@@ -29,6 +31,7 @@ class SrIgpTiLfaSm final : public Kiv::StateMachine {
             TiLfa::PrefixFecs>
       tiLfaRootSm_;
   Zok::SweepTimer leftoverTask_;
+  Zok::WorkTask updateTask_;
 };
 
 }  // namespace MplsAgent
