@@ -7,6 +7,7 @@
 #include "platform/mpls/corelfib/LfibCorestoreStatus.h"
 #include "testbed/Hardware.h"
 #include "testbed/LfibProducer.h"
+#include "testbed/Observer.h"
 #include "testbed/Vrfs.h"
 
 namespace {
@@ -152,6 +153,22 @@ TEST_F(DecapTest, AMulticastRouteDoesNotWaitForItsBackupVias) {
   runFor(2);
   EXPECT_FALSE(transit->lfibRouteHas({100}));
   EXPECT_TRUE(decap->lfibRouteHas({100}));
+}
+
+TEST_F(DecapTest, ARouteLeavesItsViaSetWhileItCeasesToBeProgrammed) {
+  const LfibViaKey via = evpn.viaIs(LfibViaType::mpls, 1, LfibMplsVia{});
+  const LfibViaSetKey first = evpn.viaSetIs(1, {via}), second = evpn.viaSetIs(2, {via});
+  evpn.routeIs(100, first);
+  idle();
+  hardware.report();
+  const auto status = shared<LfibHwStatus>("mpls/systemLfibHwStatus");
+  ASSERT_TRUE(status->viaSetHas(first));
+
+  const auto reader =
+      Testbed::onChange<LfibHwStatus::unprogrammedRouteAttr>(status, [&] { evpn.routeIs(100, second); });
+  hardware.routeIs(100, false);
+  idle();
+  EXPECT_EQ(status->viaSets(), 0u);
 }
 
 TEST_F(DecapTest, TheDebugLfibIsMirroredAndLosesToAllOthers) {

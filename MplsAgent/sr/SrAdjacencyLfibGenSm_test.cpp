@@ -4,6 +4,7 @@
 
 #include "platform/kiv/value/Text.h"
 #include "testbed/Igp.h"
+#include "testbed/Observer.h"
 #include "testbed/Vias.h"
 
 namespace MplsAgent {
@@ -285,6 +286,17 @@ TEST_F(SrAdjacencyLfibGenSmTest, TheBackupOfARemoteSegmentEndsInItsOwnLabel) {
   EXPECT_EQ(tunnels->entrys(), 1u);
   sm = nullptr;
   EXPECT_EQ(tunnels->entrys(), 0u);
+}
+
+TEST_F(SrAdjacencyLfibGenSmTest, TheSrgbChangesWhileATunnelIsWritten) {
+  const auto reader = Testbed::onChange<Tunnel::TunnelTable::TiLfaTunnelTable::entryAttr>(tunnels, [&] {
+    status->srgbIs({4000, 100});
+  });
+  fecIs({toB});
+  tables->globalBlockIs({q, {5000, 100}});
+  remote(byIndex(7));
+  repair(byIndex(7), RouterId::isis(q.isisSystemId(), 0));
+  EXPECT_EQ(routes(), "4007: pop 3 (Et2 2007 or Et3 3050/5007)");
 }
 
 TEST_F(SrAdjacencyLfibGenSmTest, ARouteKeepsItsTunnelWhenTheLinkFails) {
