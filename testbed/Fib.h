@@ -2,13 +2,13 @@
 #include "platform/fib/ForwardingStatus.h"
 #include "platform/fib/RouteStatus.h"
 #include "platform/kiv/system/Toggle.h"
+#include "platform/routing/L3Config.h"
 #include "testbed/Router.h"
 #include "testbed/Vias.h"
 
 namespace Testbed {
 
-// Plays the FIB, in the usual FEC mode. It publishes the adjacencies where the toggle "FibGenMountPath" says when it is
-// made.
+// Plays the FIB. It publishes the adjacencies where the FEC mode and the toggle "FibGenMountPath" say when it is made.
 class Fib {
  public:
   using FecId = Memtab::Fib::FecId;
@@ -16,11 +16,13 @@ class Fib {
   explicit Fib(const Router& router)
       : routes(router.shared<Memtab::Fib::RouteStatus>("routing/status")),
         routes6(router.shared<Memtab::Fib6::RouteStatus>("routing6/status")) {
+    const bool unified = router.central<L3::Config>("l3/config")->fecMode() == L3::FecMode::unified;
+    const std::string table = unified ? "/unifiedStatus" : "/status";
     if (Kiv::getToggleState("FibGenMountPath", "RoutingLib.json")) {
-      ipv4_ = ipv6_ = router.shared<Memtab::FibGen::ForwardingStatus>("forwardingGen/status");
+      ipv4_ = ipv6_ = router.shared<Memtab::FibGen::ForwardingStatus>("forwardingGen" + table);
     } else {
-      ipv4_ = router.shared<Memtab::Fib::ForwardingStatus>("forwarding/status");
-      ipv6_ = router.shared<Memtab::Fib6::ForwardingStatus>("forwarding6/status");
+      ipv4_ = router.shared<Memtab::Fib::ForwardingStatus>("forwarding" + table);
+      ipv6_ = router.shared<Memtab::Fib6::ForwardingStatus>("forwarding6" + table);
     }
   }
 

@@ -151,6 +151,19 @@ Words statusOf(const Router& router, const Speller& spell) {
   return lines;
 }
 
+Words routingInfoOf(const Router& router) {
+  const auto info = router.central<RoutingInfo>("routing/mpls/routingInfo/status");
+  Words lines{text("MPLS ", info->mplsRouting(), ", look-ups ", info->mplsLookupLabelCount(), ' ',
+                   info->mplsLookupFallbackIp(), ", pop of entropy labels ", info->entropyLabelPop()),
+              text("PHP ", info->labelPhpTtlMode(), ' ', info->labelPhpDscpMode(), ", termination ",
+                   info->labelTerminationTtlMode(), ' ', info->labelTerminationDscpMode()),
+              text("encapsulation ", info->labelEncapsulationModeVersion(), ": ", info->labelEncapsulationTtlMode(),
+                   ' ', info->labelEncapsulationTtlValue(), ' ', info->labelEncapsulationExpMode(), ' ',
+                   info->labelEncapsulationExpValue())};
+  for (const Zonet::IntfId intf : info->mplsRoutingDisabledIntf()) lines.insert(text("no MPLS on ", intf));
+  return lines;
+}
+
 void remove(const Kiv::EntityManager& store, const std::string& path) {
   const size_t slash = path.rfind('/');
   if (const auto dir = store.entity<Kiv::Dir>(path.substr(0, slash))) dir->deleteEntity(path.substr(slash + 1));
@@ -163,6 +176,7 @@ Words snapshot(const Router& router) {
   Words lines = tunnelsOf(router, spell);
   for (const auto& lfib : outputsOf(router)) lines.merge(entriesOf(*lfib, spell));
   lines.merge(statusOf(router, spell));
+  lines.merge(routingInfoOf(router));
   for (const auto show : {srBindings, requests, protectedSegments, labelSources}) lines.merge(show(router));
   for (std::string line : cspfRequests(router)) {
     for (const char* number : {"request ", "sequence "})

@@ -17,6 +17,7 @@
 #include "testbed/Seeds.h"
 #include "testbed/Snapshot.h"
 #include "testbed/random/RandomBindings.h"
+#include "testbed/random/RandomCorruption.h"
 #include "testbed/random/RandomDecap.h"
 #include "testbed/random/RandomIgp.h"
 #include "testbed/random/RandomProducers.h"
@@ -79,9 +80,16 @@ struct Meddler final : Kiv::StateMachine {
   void handleInitialized() override {}
 };
 
-class World : Router, Dice {
+// The FIB's mode holds for good, and is chosen before any player is made.
+struct RouterInFecMode : Router {
+  explicit RouterInFecMode(bool unified) {
+    if (unified) central<L3::Config>("l3/config")->fecModeIs(L3::FecMode::unified);
+  }
+};
+
+class World : RouterInFecMode, Dice {
  public:
-  World(std::mt19937& numbers, Lines& unmet) : Dice{numbers}, unmet_(unmet) {
+  World(std::mt19937& numbers, Lines& unmet) : RouterInFecMode(numbers() % 4 == 0), Dice{numbers}, unmet_(unmet) {
     host.scheduler()->sliceIs(oneIn(4) ? 1000 : 1 + below(8));
     widenVocabularies();
     hardware_->nexthopGroupMplsLabelStackSizeIs(stackSize_);
@@ -123,7 +131,7 @@ class World : Router, Dice {
   }
 
  private:
-  static constexpr size_t kKinds = 8;  // of change
+  static constexpr size_t kKinds = 10;  // of change
 
   // The players speak of the same prefixes and contend for the same labels, and all of them know odd ones.
   void widenVocabularies() {
@@ -165,7 +173,9 @@ class World : Router, Dice {
         [&] { oneIn(2) ? decap_.changeVrfs() : decap_.changeHardware(); },
         [&] {
           oneIn(40) ? flood() : oneIn(3) ? changeFib() : oneIn(4) ? changeDirectories() : changeSetting();
-        }};
+        },
+        [&] { oneIn(4) ? changeGlobalSetting() : corruption_.change(); },
+        [&] { flipSwitch(); }};
     changes[std::discrete_distribution<size_t>(weights_.begin(), weights_.end())(random)]();
     --depth_;
   }
@@ -222,6 +232,39 @@ class World : Router, Dice {
     oneIn(2) ? void(decap_.vrfs.ids->vrfIdToNameDel({vrfId})) : void(decap_.vrfs.interfaces->vrfIntfIdDel({vrfId}));
   }
 
+  // What makes whole groups of machines come and go. Mostly it is back on at once.
+  void flipSwitch() {
+    const Igp& igp = (oneIn(3) ? ospf_ : isis_).igp;
+    const Mpls::RouterId self = igp.status->igpRtrId();
+    const std::function<void(bool)> switches[] = {
+        [&](bool on) { config->mplsRoutingIs(on); },
+        [&](bool on) { config->srProxySegDefaultPopIs(on); },
+        [&](bool on) { bindings_.ldp.runningIs(on); },
+        [&](bool on) { bindings_.bgp.hasPeersIs(on); },
+        [&](bool on) { FibResolver(*this).servesIs(on); },
+        [&](bool on) { igp.status->igpRtrIdIs(on ? self : Mpls::RouterId()); },
+        [&](bool on) { igp.status->v4FrrEnabledIs(on); },
+        [&](bool on) { igp.status->v6FrrEnabledIs(on); }};
+    const auto& flip = any(switches);
+    if (!oneIn(4)) flip(false);
+    if (!oneIn(8)) flip(true);
+  }
+
+  // What the agent only passes on, as far as the hardware can do it.
+  void changeGlobalSetting() {
+    const auto mode = [this] { return oneIn(2) ? Mpls::TtlMode::uniform : Mpls::TtlMode::pipe; };
+    Mpls::Hardware::Capability& capability = *decap_.hardware.capability;
+    const uint32_t what = below(8);
+    if (what < 1) return config->mplsLookupFallbackIpIs(oneIn(2));
+    if (what < 2) return config->mplsLookupLabelCountIs(below(4));
+    if (what < 3) return capability.mplsLookupLabelMaxCountIs(below(4));
+    if (what < 4) return config->entropyLabelPopIs(oneIn(2));
+    if (what < 5) return capability.mplsEntropyLabelSupportedIs(oneIn(2));
+    if (what < 6) return config->labelTerminationModeIs({mode(), mode()});
+    if (what < 7) return capability.mplsTerminationModesMayDifferIs(oneIn(2));
+    config->labelEncapsulationModeIs({mode(), mode(), below(2), below(2), below(2)});
+  }
+
   // A name without an entity, or with one of a wrong type.
   void changeDirectories() {
     const std::pair<Ptr<Kiv::Dir>, const char*> places[] = {{decap_.vrfs.producers, "bgp"},
@@ -267,6 +310,7 @@ class World : Router, Dice {
   }
 
   void mend() {
+    corruption_.mend();
     if (!oneIn(8)) config->mplsRoutingIs(true);
     // A size above the first that the agent has heard doesn't count.
     hardware_->nexthopGroupMplsLabelStackSizeIs(stackSize_);
@@ -281,6 +325,12 @@ class World : Router, Dice {
     producers_.mend();
     isis_.mend();
     ospf_.mend();
+    // Of several FECs that the FIB or BGP leads elsewhere under one label, the first to claim it keeps it.
+    for (const RandomIgp* igp : {&isis_, &ospf_})
+      for (const Zonet::IpGenPrefix& prefix : igp->rivalsForExplicitNull()) {
+        fib_.routeDel(prefix);
+        bindings_.bgp.lu.prefixes->prefixViaSetIndexDel(prefix);
+      }
   }
 
   // Some sources follow these settings but don't start with them, so both agents see them go off.
@@ -312,8 +362,18 @@ class World : Router, Dice {
         if (route.popAndLookup) std::erase_if(lines, [&](auto& line) { return line.find(mapping) != line.npos; });
       }
     driver_.replay(*this);
-    for (const auto& [label, mapping] : driver_.labels) lines.insert(text("the driver maps ", label));
+    for (const auto& [label, mapping] : driver_.labels)
+      lines.insert(text("the driver maps ", label, hasOneMapping(label) ? text(" to ", mapping) : ""));
+    for (const auto& [key, vlan] : driver_.vlans)
+      lines.insert(text("the driver maps ", key.first, " with tag ", key.second,
+                        hasOneMapping(key.first) ? text(" to ", vlan) : ""));
     return lines;
+  }
+  // Of several the driver has the one that changed last. The explicit nulls have one without any route.
+  bool hasOneMapping(MplsLabel label) const {
+    const auto viaSet = decap->viaSet(decap->lfibRoute({label}).viaSetKey);
+    const bool isNull = label == MplsLabel::ipv4ExplicitNull || label == MplsLabel::ipv6ExplicitNull;
+    return viaSet.viaKeys() + viaSet.backupViaKeys() + isNull <= 1;
   }
 
   void judge() {
@@ -368,6 +428,7 @@ class World : Router, Dice {
   RandomStatic statics_{*this, random};
   RandomDecap decap_{*this, random};
   RandomProducers producers_{*this, random};
+  RandomCorruption corruption_{*this, random};
   const Fib fib_{*this};
   const LfibProducer bgpLu_{*this, "bgpLu", Source::bgpLu};
   const Ptr<Routing::Hardware::Status> hardware_ = central<Routing::Hardware::Status>("routing/hardware/status");

@@ -47,8 +47,9 @@ class Table {
 
   class Control final : public CollectionControl {
    public:
-    // For tests: the entry can't be read any more.
+    // For tests: the entry can't be read any more, or can again. Nobody is told.
     void corruptIs(const Key& key) { corrupt_.add({key}); }
+    void corruptDel(const Key& key) { corrupt_.take(key); }
     bool corrupt(const Key& key) const { return corrupt_.size() && corrupt_.find(key); }
 
    private:

@@ -117,8 +117,6 @@ void RandomBindings::mend() {
 void RandomBindings::endConflicts() {
   for (const auto& table : {ldp.bindings, bgp.lu.bindings, bgp.ls.bindings}) {
     std::vector<CommonLibMemtab::LocalLbtLabelKey> claims;
-    for (const auto& bound : table->peerLbtLabel())
-      if (bound.fec.algoId()) table->peerLbtLabelDel(bound);
     for (const auto& claim : table->localLbtLabel()) claims.push_back(claim);
     std::ranges::shuffle(claims, random);
     std::set<Zonet::MplsLabel> taken;

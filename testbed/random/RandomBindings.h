@@ -14,7 +14,7 @@ class RandomBindings : Dice {
   void change();
   // Every via set and every way that is named exists.
   void mend();
-  // No two FECs of a protocol have one label, and no peer binds one of a flexible algorithm.
+  // No two FECs of a protocol have one label.
   void endConflicts();
 
   Ldp ldp;

@@ -60,14 +60,17 @@ void RandomIgp::mend() {
   if (!igp.status->nhIpTable()) igp.status->nhIpTableIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
   later(truth());
   finish();
-  // Own segments that ask for explicit null share that label. If the FIB leads several of them elsewhere, the first to
-  // claim it keeps it; so only one of a family keeps its route.
+}
+
+std::vector<Zonet::IpGenPrefix> RandomIgp::rivalsForExplicitNull() const {
+  std::vector<Zonet::IpGenPrefix> rivals;
   std::set<AddressFamily> taken;
   for (const auto& segment : topology_.prefixSegments) {
     const auto own = segment.originators.find(kSelf);
-    if (own == segment.originators.end() || !own->second.explicitNull || segment.key.algorithm) continue;
-    if (!taken.insert(segment.key.prefix.af()).second) fib_.routeDel(segment.key.prefix);
+    if (own == segment.originators.end() || !own->second.explicitNull) continue;
+    if (!taken.insert(segment.key.prefix.af()).second) rivals.push_back(segment.key.prefix);
   }
+  return rivals;
 }
 
 void RandomIgp::answer() {

@@ -26,6 +26,9 @@ class RandomIgp : Dice {
   // The service has answered the requests as they stand.
   void answer();
 
+  // This router's own segments that ask for explicit null share that label. These are all but the first of a family.
+  std::vector<Zonet::IpGenPrefix> rivalsForExplicitNull() const;
+
   const Igp igp;
 
  private:
