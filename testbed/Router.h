@@ -20,7 +20,7 @@
 //   ldp.localLabelIs(FwdEqvClass("10.0.0.1/32"), 100);
 //   router.idle();
 //
-// A Story tells that in words. random/ has players that say anything, network/ whole networks of routers. Only
+// A Story tells such steps in words. random/ has players that say anything, network/ whole networks of routers. Only
 // TestAgent.h and TestLfibGen.h look inside the agent. Text.h, Seeds.h and Observer.h serve any test, also the
 // platform's.
 namespace Testbed {

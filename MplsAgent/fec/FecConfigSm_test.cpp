@@ -324,7 +324,7 @@ TEST_F(FecConfigSmTurns, AProtectedFecKeepsARouterThatIsNoLongerKnown) {
 }
 
 TEST(FecConfigSm, EveryRecordFollowsFromTheInputsAfterAnyChanges) {
-  Testbed::forEachSeed(4, [](std::mt19937& random) {
+  Testbed::forEachSeed(10, [](std::mt19937& random) {
     World world;
     world.scheduler->sliceIs(1);
     Changes changes(world, random);

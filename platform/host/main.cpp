@@ -18,7 +18,8 @@
 //
 //   agenthost "load bin/libMplsAgent.so" "start Mpls MplsAgent::Agent"
 //
-// Answers and the commands to the forwarding driver go to standard output, errors to standard error.
+// Answers and the commands to the forwarding driver go to standard output, errors to standard error. A reader that
+// has stopped reading holds up the agents, but not their end.
 namespace {
 using Kiv::Seconds;
 
