@@ -36,7 +36,7 @@ void DownstreamMappingAvailSm::handleInitialized() {
 }
 
 void DownstreamMappingAvailSm::reviewEntries() {
-  entries_.add(dsMappingSourceColl_->dsMappingSource(), [this](const auto& entry) {
+  entries_.addOnce(dsMappingSourceColl_->dsMappingSource(), [this](const auto& entry) {
     for (const Source source : entry.value) handleDsMappingAvail(source, entry.k);
   });
 }
