@@ -73,7 +73,9 @@ struct Meddler final : Kiv::StateMachine {
         meddle);
     watch<Mpls::LfibHwStatus::unprogrammedRouteAttr>(router.shared<Mpls::LfibHwStatus>("mpls/systemLfibHwStatus"),
                                                      meddle);
-    for (const auto& questions : {Resolver(router).questions, FibResolver(router).questions})
+    for (const auto& questions :
+         {Resolver(router).questions, Resolver(router, Resolver::kOverRsvp).questions, FibResolver(router).questions,
+          FibResolver(router, FibResolver::kMulticast).questions})
       watch<Routing::NexthopConfig::vrfAttr, Routing::NexthopVrfConfig::nexthopAttr>(
           questions, [react](auto&, auto&) { react(); });
   }

@@ -17,11 +17,11 @@ NexthopRequests::NexthopRequests(Kiv::StateMachine* owner, Ptr<Routing::NexthopV
       routeToHop_(owner, scheduler, name + "-RouteToHop", std::move(wake)),
       cleanup_(owner, scheduler, name + "-NexthopCleanup") {}
 
+// All is noted before the resolver is told: inside any request it may answer for another next hop, and the route
+// change.
 void NexthopRequests::nexthopsAre(const Mpls::RouteKeyAndMetric& route, const Nexthops& hops) {
-  for (const IpGenAddr& hop : hops) {
-    routeToHop_.linkIs(route, hop);
-    nexthopConfig_->nexthopIs(hop);
-  }
+  for (const IpGenAddr& hop : hops) routeToHop_.linkIs(route, hop);
+  Nexthops left;
   for (const IpGenAddr& hop : routeToHop_.values(route)) {
     if (hops.contains(hop)) continue;
     TRACE_DECISION("Removing hopToRoute mapping for {} to {}", hop, route);
@@ -29,8 +29,11 @@ void NexthopRequests::nexthopsAre(const Mpls::RouteKeyAndMetric& route, const Ne
     routeToHop_.linkDel(route, hop);
     if (!routeToHop_.valueHas(hop)) TRACE_DECISION("Removing hopToRoute for nexthop {}", hop);
     if (!routeToHop_.keyHas(route)) TRACE_DECISION("Removing routeToHop for routeKey {}", route);
-    if (allRoutesSeen_) withdrawIfUnused(hop);
+    if (allRoutesSeen_) left.insert(hop);
   }
+  for (const IpGenAddr& hop : hops)
+    if (routeToHop_.valueHas(hop)) nexthopConfig_->nexthopIs(hop);
+  for (const IpGenAddr& hop : left) withdrawIfUnused(hop);
 }
 
 void NexthopRequests::allRoutesSeen() {

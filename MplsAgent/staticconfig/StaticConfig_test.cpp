@@ -9,6 +9,7 @@
 #include "platform/mpls/config/RouteConfigMergerSm.h"
 #include "testbed/FibResolver.h"
 #include "testbed/Links.h"
+#include "testbed/Observer.h"
 #include "testbed/Published.h"
 #include "testbed/StaticConfig.h"
 
@@ -159,6 +160,32 @@ TEST_F(StaticConfigTest, TheOnlyRouteGoesOverToAnotherInputWithoutAGap) {
   EXPECT_EQ(vias(100), "swap 300 to 192.0.2.9 on Ethernet1");
   EXPECT_THAT(changes->seen, testing::IsEmpty());  // its via set is rewritten
   EXPECT_EQ(resolver.asked(), requests);
+}
+
+TEST_F(StaticConfigTest, TheResolverAnswersForOneNextHopInsideTheRequestForAnother) {
+  const IpGenAddr later("192.0.2.10");
+  fib->fecIs({{1}, {{IpGenAddr("10.0.0.2"), ethernet1}}});
+  routeIs(101, 1, statics.pop(direct));
+  startRoutes();
+  const auto reader = Testbed::onChange<Routing::NexthopVrfConfig::nexthopAttr>(
+      resolver.asked(), [&] { resolver.answerIs(later, IpGenPrefix(later), 1); });
+  statics.routeIs(statics.cli, statics.rkm(100, 1), {statics.pop({.nextHop = hop}), statics.pop({.nextHop = later})});
+  runFor(1);
+  EXPECT_EQ(vias(100), "pop to 10.0.0.2 on Ethernet1");
+}
+
+TEST_F(StaticConfigTest, AMulticastRouteChangesInsideItsRequest) {
+  const IpGenAddr later("192.0.2.10");
+  statics.multicastRouteIs(600, {{hop, 601}});
+  machines.run<LfibMulticastStaticConfigSmManager>(
+      StaticMulticastInputs{statics.multicast, Lumo::make<Mpls::LfibCorestoreStatus>("decapsulation"), {fib}},
+      resolver.questions, resolver.answers, lfib, host.scheduler());
+  const auto reader = Testbed::onChange<Routing::NexthopVrfConfig::nexthopAttr>(resolver.asked(), [&] {
+    statics.multicastRouteIs(600, {{later, 601}});
+  });
+  runFor(1);
+  EXPECT_TRUE(resolver.asked()->nexthopHas(later));
+  EXPECT_FALSE(resolver.asked()->nexthopHas(hop));
 }
 
 TEST_F(StaticConfigTest, ABudNodeForwardsAndDecapsulatesAndOutlivesItsResolver) {
