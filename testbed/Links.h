@@ -27,9 +27,9 @@ struct Links {
   // Starts BGP if need be.
   void sessionIs(const Zonet::IpGenAddr& peer, bool established) const {
     using Status = Routing::Bgp::BgpPeerSessionStatus;
-    if (!bgpPeers()) bgpVrfs->entityPtrIs(L3::DEFAULT_NS, Lumo::make<BgpPeers>());
-    bgpPeers()->bgpPeerInfoStatusEntryIs(peer)->bgpPeerSessionStatusIs(established ? Status::established
-                                                                                   : Status::active);
+    const auto table = bgpPeers() ? bgpPeers() : Lumo::make<BgpPeers>();
+    bgpVrfs->entityPtrIs(L3::DEFAULT_NS, table);
+    table->bgpPeerInfoStatusEntryIs(peer)->bgpPeerSessionStatusIs(established ? Status::established : Status::active);
   }
 
   const Ptr<Ip::Status> ip;
