@@ -70,12 +70,15 @@ MplsLabel peerLabel(const Status& status, const RouterId& peer, const Memtab::Se
 }
 
 void bind(Mpls::LabelBindingTable& table, const Mpls::FwdEqvClass& fec, MplsLabel label) {
-  const auto binding = label ? table.bindingIs(fec) : table.binding(fec);
-  if (!binding) return;
   const Mpls::MplsDynamicLabelStack stack{label};
-  if (binding->mplsLsHas(stack)) return;
-  binding->mplsLsDelAll();
-  if (!binding->mplsLs().empty()) return;  // a reader has caused a later change, and that holds
+  auto binding = table.binding(fec);
+  if (binding ? binding->mplsLsHas(stack) : !label) return;
+  if (binding)
+    binding->mplsLsDelAll();
+  else
+    binding = table.bindingIs(fec);
+  // A reader of either may have caused a later change, and that holds.
+  if (table.binding(fec) != binding || !binding->mplsLs().empty()) return;
   if (label) {
     TRACE_DECISION("   Building MPLS label set with labelStack {}", label);
     binding->mplsLsIs(stack);

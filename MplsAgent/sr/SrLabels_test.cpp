@@ -13,15 +13,24 @@ using Zonet::MplsLabel;
 
 TEST(SrLabelsTest, ALabelBoundWhileTheOldOneGoesStands) {
   const Mpls::FwdEqvClass fec("192.0.2.1/32");
-  for (const MplsLabel overtaken : {MplsLabel(), MplsLabel(200)}) {
+  const MplsLabel none;
+  const struct {
+    MplsLabel first, overtaken, between;
+  } cases[] = {{100, none, 300}, {100, 200, 300}, {100, none, none}, {100, 200, none}, {none, 200, 300}};
+  for (const auto& labels : cases) {
     const auto table = Lumo::make<LabelBindingTable>();
-    MplsAgent::SrLabels::bind(*table, fec, MplsLabel(100));
+    MplsAgent::SrLabels::bind(*table, fec, labels.first);
     bool done = false;
-    const auto reader = Testbed::onChange<LabelBindingTable::bindingAttr, Mpls::FecLabelSet::mplsLsAttr>(table, [&] {
-      if (!std::exchange(done, true)) MplsAgent::SrLabels::bind(*table, fec, MplsLabel(300));
-    });
+    const auto answer = [&](const auto&...) {
+      if (std::exchange(done, true)) return;
+      MplsAgent::SrLabels::bind(*table, fec, labels.between);
+      MplsAgent::SrLabels::bind(*table, fec, MplsLabel(300));
+    };
+    const auto reader = Kiv::machine<Testbed::Observer>();
+    reader->watch<LabelBindingTable::bindingAttr>(table, answer);
+    reader->watch<LabelBindingTable::bindingAttr, Mpls::FecLabelSet::mplsLsAttr>(table, answer);
 
-    MplsAgent::SrLabels::bind(*table, fec, overtaken);
+    MplsAgent::SrLabels::bind(*table, fec, labels.overtaken);
     ASSERT_TRUE(table->binding(fec));
     EXPECT_EQ(table->binding(fec)->mplsLss(), 1u);
     EXPECT_TRUE(table->binding(fec)->mplsLsHas({MplsLabel(300)}));
