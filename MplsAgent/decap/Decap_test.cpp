@@ -171,6 +171,17 @@ TEST_F(DecapTest, ARouteLeavesItsViaSetWhileItCeasesToBeProgrammed) {
   EXPECT_EQ(status->viaSets(), 0u);
 }
 
+TEST_F(DecapTest, AVrfLabelChangesWhileItsRouteIsWritten) {
+  evpn.routeIs(100, evpn.viaSetIs(1, {evpn.viaIs(LfibViaType::mpls, 1, LfibMplsVia{})}));
+  idle();
+  hardware.report();
+  const auto reader = Testbed::onChange<LfibHwStatus::viaSetAttr>(shared<LfibHwStatus>("mpls/systemLfibHwStatus"), [&] {
+    vrfs.cli->vrfLabelIs({100, "blue"});
+  });
+  vrfs.cli->vrfLabelIs({100, "red"});
+  EXPECT_EQ(route(100), "label 100 (vrfLabel): lookup in VRF blue");
+}
+
 TEST_F(DecapTest, TheDebugLfibIsMirroredAndLosesToAllOthers) {
   const auto debug = central<LfibCorestoreStatus>("mpls/debug/lfib");
   stop();

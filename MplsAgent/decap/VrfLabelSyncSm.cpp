@@ -19,11 +19,13 @@ void VrfLabelSyncSm::handleInitialized() {
 
 void VrfLabelSyncSm::handleVrfLabel(Zonet::MplsLabel label) {
   TRACE_HANDLER(label);
-  std::optional<Mpls::LfibIpLookupVia> via;
-  if (const auto entry = mergedConfig_->vrfLabelFind(label))
-    via = {.vrfName = entry->vrfName, .payloadType = Mpls::PayloadType::automatic};
-  labelRouteIs<Mpls::LfibStatus::ipLookupViaAttr>(*lfib_, Mpls::LFib::Source::vrfLabel, Mpls::LfibViaType::ipLookup,
-                                                  label, std::move(via));
+  const auto configured = [&]() -> std::optional<Mpls::LfibIpLookupVia> {
+    const auto entry = mergedConfig_->vrfLabelFind(label);
+    if (!entry) return {};
+    return Mpls::LfibIpLookupVia{.vrfName = entry->vrfName, .payloadType = Mpls::PayloadType::automatic};
+  };
+  syncLabelRoute<Mpls::LfibStatus::ipLookupViaAttr>(*lfib_, Mpls::LFib::Source::vrfLabel, Mpls::LfibViaType::ipLookup,
+                                                    label, configured);
 }
 
 }  // namespace MplsAgent

@@ -42,10 +42,11 @@ template <class In, class Out>
 void LfibDebugSyncSm::handleVia(Mpls::LfibViaType viaType, Zonet::MplsLabel label) {
   TRACE_HANDLER(viaType, label);
   using Via = typename Out::Before;
-  std::optional<Via> via;
-  if (const auto* entry = In::read(*lfibIn_, label))
-    via = entry->withFields([](Zonet::MplsLabel, const auto&... field) { return Via{{}, field...}; });
-  labelRouteIs<Out>(*lfibOut_, source_, viaType, label, std::move(via));
+  syncLabelRoute<Out>(*lfibOut_, source_, viaType, label, [&]() -> std::optional<Via> {
+    const auto* entry = In::read(*lfibIn_, label);
+    if (!entry) return {};
+    return entry->withFields([](Zonet::MplsLabel, const auto&... field) { return Via{{}, field...}; });
+  });
 }
 
 }  // namespace MplsAgent

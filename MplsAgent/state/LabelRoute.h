@@ -29,6 +29,18 @@ void labelRouteIs(Mpls::LfibStatus& lfib, Mpls::LFib::Source source, Mpls::LfibV
   Table::is(lfib, std::move(*via));
 }
 
+// The same with the via that configured() gives. A reader of one of the three writes may change that, and the rest of
+// them then undoes part of the later change; so they are repeated until it has stood throughout.
+template <class Table>
+void syncLabelRoute(Mpls::LfibStatus& lfib, Mpls::LFib::Source source, Mpls::LfibViaType viaType,
+                    Zonet::MplsLabel label, auto configured) {
+  std::optional<typename Table::Before> via;
+  do {
+    via = configured();
+    labelRouteIs<Table>(lfib, source, viaType, label, via);
+  } while (via != configured());
+}
+
 // The labels of a table's entries, the lowest first.
 template <class Table>
 std::vector<Zonet::MplsLabel> ascendingLabels(const auto& entity) {
