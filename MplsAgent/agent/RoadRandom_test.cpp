@@ -8,6 +8,7 @@
 
 #include "platform/kiv/value/Text.h"
 #include "platform/lumo/Report.h"
+#include "platform/mpls/status/ApiStatus.h"
 #include "platform/protocols/SrTePolicyStatus.h"
 #include "platform/routing/HardwareStatus.h"
 #include "platform/tunnel/StaticTunnelTable.h"
@@ -66,13 +67,22 @@ struct Meddler final : Kiv::StateMachine {
     watch<TiLfaTunnelTable::entryAttr>(router.shared<TiLfaTunnelTable>("tunnel/tunnelTable/tiLfa"), meddle);
     watch<StaticTunnelTable::entryAttr>(router.shared<StaticTunnelTable>("tunnel/tunnelTable/static"), meddle);
     using Bindings = CommonLibMemtab::LabelBindingTable;
-    watch<Bindings::localLbtLabelAttr>(router.shared<Bindings>("mpls/labelBindingTables/isisV4"), meddle);
+    const auto bindings = router.shared<Bindings>("mpls/labelBindingTables/isisV4");
+    watch<Bindings::localLbtLabelAttr>(bindings, meddle);
+    watch<Bindings::peerLbtLabelAttr>(bindings, meddle);
+    watch<Kiv::Dir::entityPtrAttr>(router.central<Kiv::Dir>("te/cspf/client"), meddle);
     watch<Cspf::Config::pathConfigAttr>(CspfService(router).config, meddle);
-    watch<Memtab::SegmentRouting::ProtectedSegment::protectedPfxSegmentAttr>(
-        router.shared<Memtab::SegmentRouting::ProtectedSegment>("segmentrouting/protectedSegments/isis/default"),
-        meddle);
-    watch<Mpls::LfibHwStatus::unprogrammedRouteAttr>(router.shared<Mpls::LfibHwStatus>("mpls/systemLfibHwStatus"),
-                                                     meddle);
+    using Protected = Memtab::SegmentRouting::ProtectedSegment;
+    watch<Protected::protectedPfxSegmentAttr>(Igp(router).protectedSegments, meddle);
+    watch<Protected::protectedAdjSegmentAttr>(Igp(router).protectedSegments, meddle);
+    const auto reports = router.shared<Mpls::LfibHwStatus>("mpls/systemLfibHwStatus");
+    watch<Mpls::LfibHwStatus::unprogrammedRouteAttr>(reports, meddle);
+    watch<Mpls::LfibHwStatus::viaSetAttr>(reports, meddle);
+    const auto status = router.central<Mpls::Api::Status>("mpls/status");
+    watch<Mpls::Api::Status::extraForwardingInfoAttr>(status, meddle);
+    watch<Mpls::DownstreamMappingSourceColl::dsMappingSourceAttr>(status->dsMappingSourceColl(), meddle);
+    watch<Mpls::RoutingInfo::mplsRoutingDisabledIntfAttr>(
+        router.central<Mpls::RoutingInfo>("routing/mpls/routingInfo/status"), meddle);
     for (const auto& questions :
          {Resolver(router).questions, Resolver(router, Resolver::kOverRsvp).questions, FibResolver(router).questions,
           FibResolver(router, FibResolver::kMulticast).questions})
