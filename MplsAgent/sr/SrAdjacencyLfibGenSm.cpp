@@ -71,7 +71,9 @@ void SrAdjacencyLfibGenSm::handleInitialized() {
   for (const Segment& segment : corestoreStatus_->adjacencySegment()) addRoute(segment);
 }
 
+// The tunnels go when this machine is no longer whole, and what their readers then change must not lead back to it.
 void SrAdjacencyLfibGenSm::handleDelete() {
+  backups_->hasNotificationActiveIs(false);
   for (const AddressFamily af : kSrFamilies)
     lfibNumbers_->handleLfibEnd(srIgpCtx_->mplsSource().adj(af), getLfibWriter(af).lfib());
 }

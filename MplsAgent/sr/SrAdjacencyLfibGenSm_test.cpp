@@ -299,6 +299,19 @@ TEST_F(SrAdjacencyLfibGenSmTest, TheSrgbChangesWhileATunnelIsWritten) {
   EXPECT_EQ(routes(), "4007: pop 3 (Et2 2007 or Et3 3050/5007)");
 }
 
+TEST_F(SrAdjacencyLfibGenSmTest, AChangeWhileItsTunnelsGoNoLongerReachesIt) {
+  fecIs({toB});
+  tables->globalBlockIs({q, {5000, 100}});
+  remote(byIndex(7));
+  repair(byIndex(7), RouterId::isis(q.isisSystemId(), 0));
+  routes();
+  ASSERT_EQ(tunnels->entrys(), 1u);
+  const auto reader = Testbed::onChange<Tunnel::TunnelTable::TiLfaTunnelTable::entryAttr>(
+      tunnels, [&] { igp->adjSegmentKeyRepairViaMap(AddressFamily::ipv4)->repairIdxDelAll(); });
+  sm = nullptr;
+  EXPECT_EQ(scheduler->nextDue(), Kiv::kNever);
+}
+
 TEST_F(SrAdjacencyLfibGenSmTest, ARouteKeepsItsTunnelWhenTheLinkFails) {
   fecIs({toB});
   remote(byIndex(7));
