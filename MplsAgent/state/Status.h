@@ -4,6 +4,17 @@
 #include "MplsAgent/state/LfibRouteKeyViaSetKeyViaKeyMap.h"
 #include "MplsAgent/state/LfibSplit.h"
 
+// The records that the folders hand each other. They know only the platform, and nothing in them reacts: the machines
+// of one folder write a record, those of the next watch it. Along the road of a label:
+//
+//   LfibGenTraits    what each label source is made of, a row each
+//   LabelBindings    a protocol's labels                    sources/, sr/ ─► fec/, lfibgen/
+//   SrContext        what is shared for each IGP            sr/ ─► agent/, tilfa/, gr/
+//   LfibGenSource    a source's bundle and its FecConfigs   fec/ ─► lfibgen/
+//   RepairStatus     repair paths and their labels          tilfa/ ─► lfibgen/, sr/
+//   LfibMemtabInput  the LFIB of each source                lfibgen/ and others ─► merge/
+//   LfibSplit        what leads to what, and where it goes  split/ ─► hwstatus/
+//   MplsGrState      how far a switchover has come          gr/ ─► agent/, split/
 namespace MplsAgent {
 
 // What the agent holds from its creation to its end, and the folders share: the label sources that are switched on,

@@ -13,6 +13,14 @@ using Seconds = double;
 inline constexpr Seconds kNever = std::numeric_limits<Seconds>::infinity();
 }  // namespace Kiv
 
+// What a machine does later, or a little at a time. All agents share one event loop, so none keeps it for long.
+//
+//   TimerTask    something at a certain time; a WorkTask when an output is not up to date without it
+//   ReviewQueue  keys that have changed, each looked at once however often it did
+//   WalkQueue    a pass over a whole table
+//   FanOut       a change that concerns all who use one thing
+//   SweepTimer   the removal of what an earlier run has left
+//   Backlog      tells whether work still waits: that of all these, but for the mere timers
 namespace Zok {
 using Kiv::Seconds;
 using Lumo::Ptr;
