@@ -131,6 +131,22 @@ TEST_F(TiLfaTest, MplsGoesOffAndOnWhileOneFamilyWithdrawsItsRequests) {
   EXPECT_EQ(Testbed::cspfRequests(*this).size(), requests.size());
 }
 
+TEST_F(TiLfaTest, FastRerouteGoesOffAndOnWhileAnAnswerIsWorkedOn) {
+  protectR3(ring);
+  answer(ring, 13);  // no such result
+  bool flipped = false;
+  const auto reader = Testbed::onChange<Memtab::SegmentRouting::ProtectedSegment::protectedPfxSegmentAttr>(
+      ring.igp.protectedSegments, [&] {
+        if (std::exchange(flipped, true)) return;
+        ring.fastRerouteIs(false);
+        ring.fastRerouteIs(true);
+      });
+  answer(ring);
+  ASSERT_TRUE(flipped);
+  answer(ring);
+  EXPECT_EQ(way(kToR3), kProtected);
+}
+
 TEST_F(TiLfaTest, OspfProtectsItsPrefixes) {
   const RepairRing ospf(*this, Mpls::Protocol::ospf);
   protectR3(ospf);

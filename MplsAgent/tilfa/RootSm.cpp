@@ -22,7 +22,11 @@ RootSm::RootSm(Surroundings surroundings, Ptr<SrIgpContext> srIgpCtx, PrefixFecs
       srIgpCtx_(std::move(srIgpCtx)),
       cspfClient_(surroundings_.entityManager, surroundings_.cspfClientDir, srIgpCtx_->mplsSource().igpSource),
       v4_{AddressFamily::ipv4, std::move(v4)},
-      v6_{AddressFamily::ipv6, std::move(v6)} {
+      v6_{AddressFamily::ipv6, std::move(v6)},
+      endedTask_(this, surroundings_.scheduler, "TiLfaFamilyEndedTask", [this] {
+        v4_.ending = v6_.ending = false;
+        update();
+      }) {
   watch<SrStatus::v4FrrEnabledAttr>(srIgpCtx_->srCorestoreStatus(), [this] { update(); });
   watch<SrStatus::v6FrrEnabledAttr>(srIgpCtx_->srCorestoreStatus(), [this] { update(); });
   watch<Routing::Hardware::Status::nexthopGroupMplsLabelStackSizeAttr>(surroundings_.routingHwStatus,
@@ -61,15 +65,22 @@ void RootSm::update() {
   });
 }
 
+// A family that has gone off comes back in a later turn. One of its machines may be held by a reaction that is under
+// way, and would then, at its end, withdraw what its successor has made.
 void RootSm::handleFrrEnabled(Family& family) {
   if (!family.fecs.fecConfigMap) return;
   const SrStatus& status = *srIgpCtx_->srCorestoreStatus();
   const bool enabled = family.af == AddressFamily::ipv4 ? status.v4FrrEnabled() : status.v6FrrEnabled();
   TRACE_HANDLER(family.af, enabled);
-  if (!enabled)
+  if (!enabled) {
+    if (family.cspfRequestSm) {
+      family.ending = true;
+      endedTask_.scheduleTask();
+    }
     disable(family);
-  else if (!family.cspfRequestSm)
+  } else if (!family.cspfRequestSm && !family.ending) {
     enable(family);
+  }
 }
 
 void RootSm::enable(Family& family) {

@@ -6,6 +6,7 @@
 #include "platform/kiv/Rerun.h"
 #include "platform/mpls/config/Config.h"
 #include "platform/routing/HardwareStatus.h"
+#include "platform/zok/TaskScheduler.h"
 
 // TI-LFA: a backup for the next hop of a segment, ready in the hardware before the link or the neighbour fails.
 //
@@ -70,6 +71,7 @@ class RootSm final : public Kiv::StateMachine {
     Ptr<const Cspf::Status> cspfStatus;
     Ptr<CspfRequestSm> cspfRequestSm;
     Ptr<CspfResponseSm> cspfResponseSm;
+    bool ending = false;  // from its going off until endedTask_ runs
   };
 
   void handleInitialized() override;
@@ -85,6 +87,7 @@ class RootSm final : public Kiv::StateMachine {
   const CspfClient cspfClient_;
   Family v4_, v6_;
   Kiv::Rerun updateRun_;
+  Zok::WorkTask endedTask_;
 };
 
 // Withdraws what an earlier run of the agent has published for an IGP that has no RootSm.
