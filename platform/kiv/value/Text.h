@@ -67,7 +67,8 @@ concept Named = requires(const T& value) {
 template <class T>
 concept Number = requires(const T& value) {
   T(uint32_t(value.value()));
-};
+}
+&&!requires(const T& value) { value.has_value(); };  // an optional may hold a number, but is none
 template <class T>
 concept Array = requires(const T& value) {
   value[value.size() - 1];

@@ -24,10 +24,11 @@ struct Everything {
   double time = 0;
   std::string name;
   std::optional<Mpls::RouteKey> route;
+  std::optional<bool> strict;
   Colour colour = Colour::none;
   L3::VrfName vrf;
   Mpls::RouterId router;
-  KIV_FIELDS(Everything, fec, operation, time, name, route, colour, vrf, router)
+  KIV_FIELDS(Everything, fec, operation, time, name, route, strict, colour, vrf, router)
 };
 
 const Mpls::FibVia kVia{.nextHop = Zonet::IpGenAddr("10.0.1.2"), .intf = Zonet::IntfId("Ethernet1")};
@@ -43,6 +44,7 @@ TEST(Text, ReadsBackWhatItWrites) {
                   .time = std::numeric_limits<double>::infinity(),
                   .name = "it's a \\ and, }",
                   .route = Mpls::RouteKey::fromLabel(0),
+                  .strict = false,
                   .colour = static_cast<Colour>(77),
                   .vrf = "default",
                   .router = {.rtrIdValue = {2, 2, 2, 2}, .lblSpaceValue = 7}};
