@@ -17,6 +17,7 @@ using Testbed::Lines;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 struct DecapTest : testing::Test, Testbed::Router {
   DecapTest() {
@@ -54,6 +55,13 @@ TEST_F(DecapTest, TwoDynamicClaimsAreLoggedAndTheOperatorsWins) {
   vrfs.producer("bgp")->vrfLabelIs({100, "green"});  // not dynamic, and first by name
   EXPECT_EQ(route(100), "label 100 (vrfLabel): lookup in VRF green");
   EXPECT_THAT(log.take(), IsEmpty());
+
+  for (const char* claimant : {"bgp", "isis", "ospf"}) vrfs.producer(claimant)->vrfLabelIs({101, "red", true});
+  idle();
+  EXPECT_THAT(log.take(), SizeIs(2));
+  restart();
+  idle();
+  EXPECT_THAT(log.take(), SizeIs(1)) << "at the start, all claimants are there at once";
 }
 
 TEST_F(DecapTest, WhatIsNoVrfLabelIsLeftOut) {

@@ -90,6 +90,7 @@ void VrfLabelConfigMergeSm::setOutputForEntry(Zonet::MplsLabel label) {
     if (!entry->dynamic) break;
   }
 
+  const bool known = conflicts_.find(label);
   if (conflict)
     conflicts_.add({label});
   else
@@ -101,7 +102,8 @@ void VrfLabelConfigMergeSm::setOutputForEntry(Zonet::MplsLabel label) {
   } else {
     TRACE_DECISION("removed entry for {}", label);
     mergedConfig_->vrfLabelDel(label);
-    if (conflict) Kiv::log(kVrfLabelConflict, label.value());
+    // At the start the label has a turn for each of its claimants, which are all there from the first.
+    if (conflict && (!known || mergedConfig_->ready())) Kiv::log(kVrfLabelConflict, label.value());
   }
 }
 
