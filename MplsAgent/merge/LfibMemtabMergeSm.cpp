@@ -58,27 +58,41 @@ void LfibMemtabMergeSm::handleLfibSource(Source source, const Ptr<const LfibStat
   walks_.add(now->lfibRoute(), [this, source](const auto& route) { handleLfibRoute(source, route.key()); });
 }
 
-// Looks again at everything that has come from a source. Its former LFIB may have changed since, so it is no guide.
+// What has come from the source is found by walks through the whole merged LFIB. Until they begin, they serve every
+// source that goes, however often.
 void LfibMemtabMergeSm::withdraw(Source source) {
-  walks_.add(lfib_->lfibRoute(), [this, source](const auto& route) {
-    if (route.source == source) handleLfibRoute(source, route.key());
+  if (withdrawn_.none()) walks_.then([this] { walkOverWithdrawn(); });
+  withdrawn_.set(static_cast<size_t>(source));
+}
+
+// Looks again at everything that has come from these sources. Their former LFIBs may have changed since, so they are no
+// guide. The routes come first: a label's route may move to another source, and must not lose its vias before.
+void LfibMemtabMergeSm::walkOverWithdrawn() {
+  sought_ = std::exchange(withdrawn_, {});
+  const auto isSought = [this](Source source) { return sought_[static_cast<size_t>(source)]; };
+  walks_.add(lfib_->lfibRoute(), [=, this](const auto& route) {
+    if (isSought(route.source)) handleLfibRoute(route.source, route.key());
   });
-  walks_.add(Kiv::MapRange<Mpls::RouteKey, Source>(mismatched_), [this, source](const auto& entry) {
-    if (entry.value == source) handleLfibRoute(source, entry.k);
+  walks_.add(Kiv::MapRange<Mpls::RouteKey, Source>(mismatched_), [=, this](const auto& entry) {
+    if (isSought(entry.value)) handleLfibRoute(entry.value, entry.k);
   });
-  walks_.add(lfib_->viaSet(), [this, source](const auto& viaSet) {
-    if (viaSet.key().source == source) handleLfibViaSet(source, viaSet.key());
+  walks_.add(lfib_->viaSet(), [=, this](const auto& viaSet) {
+    if (isSought(viaSet.key().source)) handleLfibViaSet(viaSet.key().source, viaSet.key());
   });
   LfibStatus::viaTables([&]<class Table>() {
-    walks_.add(Table::of(*lfib_), [this, source](const auto& via) {
-      if (via.key().source == source) handleLfibVia(source, via.key());
+    walks_.add(Table::of(*lfib_), [=, this](const auto& via) {
+      if (isSought(via.key().source)) handleLfibVia(via.key().source, via.key());
     });
   });
-  // If the source is back by then, its entry is copied anew, without the tags that it has dropped meanwhile.
-  walks_.add(dot1qKeys_->values(source), [this, source](const LfibDot1qTagToVlanKey& key) {
-    lfib_->dot1qTagToVlanCollDel(key);
-    handleDot1qTagToVlanColl(source, key);
-  });
+  // If a source is back by then, its entry is copied anew, without the tags that it has dropped meanwhile.
+  for (size_t number = 0; number < kSources; ++number) {
+    const auto source = static_cast<Source>(number);
+    if (!isSought(source)) continue;
+    walks_.add(dot1qKeys_->values(source), [this, source](const LfibDot1qTagToVlanKey& key) {
+      lfib_->dot1qTagToVlanCollDel(key);
+      handleDot1qTagToVlanColl(source, key);
+    });
+  }
 }
 
 void LfibMemtabMergeSm::handleLabelPhpMode() {

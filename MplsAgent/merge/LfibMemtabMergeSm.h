@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <bitset>
 
 #include "MplsAgent/state/LfibMemtabInput.h"
 #include "platform/kiv/Relation.h"
@@ -43,14 +44,19 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
   void handleDot1qTagToVlanId(Source source, const Mpls::LfibDot1qTagToVlanKey& key, uint16_t tag);
 
   void withdraw(Source source);
+  void walkOverWithdrawn();
   Source activeSource(const Mpls::RouteKey& key) const;
   const Mpls::LfibStatus* input(Source source) const { return inputs_[static_cast<size_t>(source)].get(); }
   static bool isOwn(Source source, Source named);
   void applyPhpMode(Mpls::LfibMplsVia& via) const;
 
+  static constexpr size_t kSources = static_cast<size_t>(Source::debug) + 1;
+
   const Ptr<Mpls::LfibStatus> lfib_;
   const Ptr<const Mpls::Config> mplsConfig_;
-  std::array<Ptr<const Mpls::LfibStatus>, static_cast<size_t>(Source::debug) + 1> inputs_;  // by source
+  std::array<Ptr<const Mpls::LfibStatus>, kSources> inputs_;  // by source
+  // Sources that have gone: those for which the walks have yet to begin, and those that they look for.
+  std::bitset<kSources> withdrawn_, sought_;
   // Labels without a merged route although sources have one: the lowest-numbered one's names another source.
   Kiv::Map<Mpls::RouteKey, Source> mismatched_;
   const Ptr<Dot1qKeys> dot1qKeys_ = Lumo::make<Dot1qKeys>("dot1qKeys");  // that have come from each

@@ -63,6 +63,44 @@ TEST_F(LfibMergeTest, NothingStaysOfASourceThatHasGone) {
   EXPECT_EQ(merged->viaSets(), 0u);
 }
 
+// Each switch-off has to look through the whole merged LFIB, but one look serves for all that come before it begins. In
+// between, no label may lose its way to a source that is still there.
+TEST_F(LfibMergeTest, FlapsOfOneSourceCostOneWalk) {
+  constexpr uint32_t kRoutes = 1000;
+  const auto ldp = source(Source::ldp), rsvp = source(Source::rsvp);
+  const Mpls::LfibViaSetKey ldpViaSet{.id = 1, .source = Source::ldp}, rsvpViaSet{.id = 1, .source = Source::rsvp};
+  ldp->viaSetIs(Mpls::LfibViaSet(ldpViaSet));
+  rsvp->viaSetIs(Mpls::LfibViaSet(rsvpViaSet));
+  for (uint32_t i = 0; i < kRoutes; ++i) {
+    Mpls::LfibRoute each = route(100 + i, Source::ldp);
+    each.viaSetKey = ldpViaSet;
+    ldp->lfibRouteIs(each);
+  }
+  Mpls::LfibRoute preferred = route(100, Source::rsvp);
+  preferred.viaSetKey = rsvpViaSet;
+  rsvp->lfibRouteIs(preferred);
+  start();
+  scheduler->runUntilIdle();
+  EXPECT_EQ(sourceOf(100), Source::rsvp);
+
+  scheduler->sliceIs(1);
+  uint32_t turns = 0;
+  const auto runAndCheck = [&](uint32_t most) {
+    for (uint32_t i = 0; i < most && scheduler->runNext(); ++i, ++turns)
+      ASSERT_TRUE(merged->viaSetHas(merged->lfibRoute(RouteKey::fromLabel(100)).viaSetKey));
+  };
+  for (int flap = 0; flap < 100; ++flap) {
+    input->lfibDel(Source::rsvp);
+    if (flap % 10 == 0) runAndCheck(50);
+    input->lfibIs(Source::rsvp, rsvp);
+  }
+  input->lfibDel(Source::rsvp);
+  runAndCheck(UINT32_MAX);
+  EXPECT_LT(turns, 4 * kRoutes);
+  EXPECT_EQ(sourceOf(100), Source::ldp);
+  EXPECT_EQ(merged->viaSets(), 1u);
+}
+
 TEST_F(LfibMergeTest, TagsGoWithTheirSourceWhateverBecomesOfItsLfib) {
   const auto evpn = source(Source::bgpL2Evpn);
   evpn->dot1qTagToVlanCollIs({1})->dot1qTagToVlanIdIs(10, 100);
