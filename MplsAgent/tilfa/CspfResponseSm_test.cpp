@@ -419,6 +419,19 @@ TEST_F(CspfResponseTest, AnIndexThatIsUsedAgainNeverGivesItsOldLabels) {
   EXPECT_EQ(labels(5), "none");
 }
 
+TEST_F(CspfResponseTest, AnAnswerThatGoesBeforeItsReviewLeavesNoRepair) {
+  cspf->pqInfoIs(result(5, {5}));
+  answer(protect({loopback(7)}, Mode::link, 7), 5);
+  const auto asked = protect(kPrefix);
+  EXPECT_EQ(chosen(kPrefix), kNoPqIdx);
+
+  answer(asked, 5);
+  out.fecConfigMap->fecConfigDel(buildFec(kPrefix));
+  EXPECT_EQ(out.fecConfigMap->fecConfigIs(buildFec(kPrefix))->repairPathIdx(), 5) << "read before the review";
+  cspf->pathStatusDel(asked->pathKey());
+  EXPECT_EQ(chosen(kPrefix), kNoPqIdx);
+}
+
 TEST_F(CspfResponseTest, AFecConfigGetsItsRepairWhenItComes) {
   cspf->pqInfoIs(result(5, {5}));
   answer(protect(kPrefix), 5);
@@ -479,9 +492,9 @@ TEST_F(CspfResponseTest, WhoeverWatchesIsToldWhyALabelIsIgnored) {
   cspf->pqInfoIs(result(5, {5}));
   answer(protect(kPrefix), 5);
   Trace::TextCapture traces("TiLfaCspfResponseSm=9");
-  bind(6, {loopback(7)}, 60007);
+  bind(6, {loopback(5)}, 60005);
   EXPECT_THAT(traces.take(),
-              testing::HasSubstr("not first-hop router for PqIdx 5 ignore peer-label channge for 192.0.2.7/32"));
+              testing::HasSubstr("not first-hop router for PqIdx 5 ignore peer-label channge for 192.0.2.5/32"));
   EXPECT_EQ(labels(5), "40005");
   bind(4, {loopback(5)}, 777);
   EXPECT_EQ(labels(5), "777");

@@ -33,6 +33,7 @@ class PqIdxToPathKeyMap final : public Lumo::Object {
     pathKeys_->linkIs(place, pathKey);
     if (before) dropIfUnused(before->value);
   }
+  bool pathKeyHas(const Cspf::PathKey& pathKey) const { return pathKeyCache_.find(pathKey); }
   void pathKeyDel(const Cspf::PathKey& pathKey) {
     const auto before = pathKeyCache_.take(pathKey);
     if (!before) return;

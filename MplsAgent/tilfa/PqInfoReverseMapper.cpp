@@ -21,7 +21,10 @@ PqInfoReverseMapper::PqInfoReverseMapper(CspfResponseInputs inputs, Ptr<PRouterT
   });
   const auto queue = [this](const PathKey& pathKey) { addPathKeyToReviewQueue(pathKey); };
   watch<Cspf::Status::pqInfoAttr>(in_.cspfStatus, [this](PqIdx pqIdx) { handlePqInfo(pqIdx); });
-  watch<Cspf::Status::pathStatusAttr>(in_.cspfStatus, queue);
+  watch<Cspf::Status::pathStatusAttr>(in_.cspfStatus, [this](const PathKey& pathKey, const Cspf::PathStatus* before) {
+    if (before && !in_.cspfStatus->pathStatusHas(pathKey)) handleAnswerDel(*before);
+    addPathKeyToReviewQueue(pathKey);
+  });
   watch<PrefixAlgoKeyPathKeyMapper::SegmentsByPk::keyAttr>(in_.prefixAlgoKeyPathKeyMapper->segmentsByPk(), queue);
   watch<AdjSegmentKeyPathKeyMapper::SegmentsByPk::keyAttr>(in_.adjSegmentKeyPathKeyMapper->segmentsByPk(), queue);
 }
@@ -54,6 +57,14 @@ void PqInfoReverseMapper::handlePqInfo(PqIdx pqIdx) {
   // A Q node that stays keeps its table, which has a label for every prefix segment.
   if (before.qNode != now.qNode) in_.plbtRequests->removePqIdxRequester(in_.af, before.qNode, pqIdx);
   if (now.qNode) in_.plbtRequests->updatePqIdxRequester(in_.af, now.qNode, pqIdx);
+}
+
+// The segments may have read an answer although its key still waits for its first review. The key is filed all the
+// same, as only its removal tells them that the answer has gone.
+void PqInfoReverseMapper::handleAnswerDel(const Cspf::PathStatus& gone) {
+  const auto algorithm = algorithmOf(gone.pathKey);
+  if (algorithm && !pqIdxToPathKeyMap_->pathKeyHas(gone.pathKey))
+    pqIdxToPathKeyMap_->pathKeyIs(gone.pathKey, {gone.pqIdx, *algorithm});
 }
 
 void PqInfoReverseMapper::addPathKeyToReviewQueue(const PathKey& pathKey) {

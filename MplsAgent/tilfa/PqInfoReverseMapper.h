@@ -22,6 +22,7 @@ class PqInfoReverseMapper final : public Kiv::StateMachine {
   void handleInitialized() override;
   void handleDelete() override;
   void handlePqInfo(PqIdx pqIdx);
+  void handleAnswerDel(const Cspf::PathStatus& gone);
   void addPathKeyToReviewQueue(const Cspf::PathKey& pathKey);
   void reviewPathKey(const Cspf::PathKey& pathKey);
   std::optional<uint8_t> algorithmOf(const Cspf::PathKey& pathKey) const;

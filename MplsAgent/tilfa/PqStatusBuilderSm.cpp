@@ -18,7 +18,7 @@ using SrStatus = Memtab::SegmentRouting::Status;
 
 namespace {
 
-// Whether somebody watches the decisions as text lines. Only then is it worth a scan to say what a change leaves alone.
+// Whether somebody watches the decisions as text lines. The ring has no room for all those that leave a result alone.
 bool isWatched() { return traceModule.on(Trace::kDecisionLevel, Trace::Module::kText); }
 
 }  // namespace
@@ -189,12 +189,9 @@ void PqStatusBuilderSm::handlePeerLabelBindingTable(const RouterId& router) {
 // Each neighbour and each Q node binds every prefix segment, and hardly any of these labels is in a repair stack: only
 // the results whose P node originates the prefix are looked at. When the originator changes, the node segments tell.
 void PqStatusBuilderSm::handlePeerMplsLabel(const RouterId& router, const FwdEqvClass& fec) {
-  if (isWatched()) {
-    TRACE_HANDLER("Router ID {}, FEC: {}, algo:{}", router, fec, fec.algoId());
-    return handlePqInfosWith([&](const PqInfo& result) { return needsPeerLabel(result, router, fec); });
-  }
   const auto* segment = Memtab::SegmentRouting::PrefixSegments(labels_.srStatus).find({fec.prefix(), fec.algoId()});
-  if (!segment || !segment->isNode()) return;
+  if (!segment || !segment->isNode() || !pRouterToPqIdxMap_->keyHas(segment->routerId)) return;
+  TRACE_HANDLER("Router ID {}, FEC: {}, algo:{}", router, fec, fec.algoId());
   for (const PqIdx pqIdx : pRouterToPqIdxMap_->values(segment->routerId)) {
     const PqInfo* result = findPqInfo(*in_.cspfStatus, pqIdx);
     if (result && needsPeerLabel(*result, router, fec)) handlePqInfo(pqIdx);
