@@ -198,7 +198,10 @@ void FecConfigSm::handleViaAdd(FecConfig& fecConfig, const FibVia& via) {
     if (before) fecConfig.keepsLostRouterIs(true);
     return fecConfig.viaIs(via, before);
   }
-  if (router) TRACE_DECISION("Adding FibVia: {} ---> {}", via, router);
+  if (router) {
+    TRACE_DECISION("Adding FibVia: {} ---> {}", via, router);
+    fecConfig.keepsLostRouterIs(false);
+  }
   if (before && before != router) TRACE_DECISION("Removing dsRtrId: {}", before);
   fecConfig.viaIs(via, router);
   updateMappedLsr(router, fecConfig);

@@ -123,10 +123,11 @@ void FibSm::handleFec(FecConfig& fecConfig) {
   doUpdateFecVias(fecConfig, oldFecId, oldMetricPref);
 }
 
-static void updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec& adjacency) {
+// False when the adjacency has no vias that the FEC could take.
+static bool updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec& adjacency) {
   TRACE_HANDLER("route: {}, fecVia: {}", fecConfig.fwdEqvClass(), adjacency.fecId);
   const auto vias = primaryFibVias(adjacency);
-  if (!vias) return;
+  if (!vias) return false;
   if (fecConfig.keepsLostRouter()) {  // a via that comes anew has its router looked up anew
     fecConfig.keepsLostRouterIs(false);
     fecConfig.viaAllIntfDelAll();
@@ -135,8 +136,10 @@ static void updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec&
   for (const Mpls::FibVia& via : fecConfig.viaAllIntf())
     if (!vias->contains(via)) fecConfig.viaAllIntfDel(via);
   TRACE_DECISION("Setting adjFecId: {}", adjacency.fecId);
+  return true;
 }
 
+// A FEC that keeps its vias also keeps the adjacency that they are from: an optimised route names it.
 void FibSm::doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const Routing::MetricPref&) {
   const Fec& fec = fecConfig.fwdEqvClass();
   const FecId newFecId = fecConfig.adjFecId();
@@ -145,10 +148,11 @@ void FibSm::doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const Routing:
     fecConfig.viaAllIntfDelAll();
     if (oldFecId) fecChangeNumBump(fecConfig);
   } else if (const auto* adjacency = fib_.adjacencies.findForRoute(fec.prefix().af(), newFecId)) {
-    updateFecConfigFromFib(fecConfig, *adjacency);
+    if (!updateFecConfigFromFib(fecConfig, *adjacency)) fecConfig.adjFecIdIs(oldFecId);
     fecChangeNumBump(fecConfig);  // also for equal vias: whether their weights count may have changed
   } else {
     TRACE_DECISION("newFecId doesn't exist");
+    fecConfig.adjFecIdIs(oldFecId);
   }
 }
 

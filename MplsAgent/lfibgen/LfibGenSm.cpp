@@ -159,8 +159,8 @@ void LfibGenSm::handleDueDeletions() {
   const Ptr<Zok::TaskScheduler> scheduler = deletionTimer_.taskScheduler();
   while (reacts() && routeDelayedDelete_.first().time <= scheduler->currentTime()) {
     const Fec fec = routeDelayedDelete_.first().fec;
-    computeLfibForFec(fec, fecConfigMap_->fecConfig(fec));
-    LUMO_ASSERT(!routeDelayedDelete_.fecTimeHas(fec));
+    reviewFec(fec);
+    routeDelayedDelete_.delFec(fec);  // one that is held back is still in
     if (scheduler->taskShouldYield()) break;
   }
   deletionTimer_.expirationTimeIs(routeDelayedDelete_.first().time);
@@ -217,6 +217,11 @@ bool LfibGenSm::allowLfibForFec(const Fec& fec) const {
 
 void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLabels) {
   const Fec& fec = fecConfig.fwdEqvClass();
+  if (hasLostProtectedHop(fecConfig)) {
+    TRACE_DECISION("  protected next hop lost");
+    processRouteDelayedDelete(fec, inLabels);
+    return;
+  }
   if (!fecConfig.downstreamLsrMappingAvail()) {
     if (!fecConfig.downstreamLsr().empty()) {
       TRACE_DECISION("  no mapped LSR");
@@ -237,6 +242,17 @@ void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLa
     TRACE_DECISION("  no usable vias");
     removeLfibForFec(fec, inLabels);
   }
+}
+
+// The neighbour behind the next hop that the FEC's tunnel protects is no longer known, or takes no label any more. It
+// is likely to have failed. Until the route has followed, the tunnel takes the packets around it; a plain route would
+// lose them.
+bool LfibGenSm::hasLostProtectedHop(const FecConfig& fecConfig) {
+  const FecConfig::Vias vias = fecConfig.via();
+  if (!fecConfig.repairTunnel() || vias.size() != 1) return false;
+  const Tunnel::TunnelTable::MplsVia& primary = fecConfig.repairTunnel()->tunnelEntry().via;
+  return vias[0].nextHop == primary.nextHop && vias[0].intf == primary.intf &&
+         (fecConfig.keepsLostRouter() || !fecConfig.downstreamLsrMappingAvail());
 }
 
 void LfibGenSm::addLfibForFec(FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias) {

@@ -20,7 +20,8 @@
 // nothing but put the FEC into a queue. A task takes FEC after FEC out, reads everything anew (computeLfibForFec) and
 // hands whole routes to the writer, one for each label that this router gives out for the FEC. A FEC leaves the LFIB
 // - at once when its binding, its next hops or their labels go;
-// - 5 s later when nobody knows the routers behind its next hops any more: they often come back.
+// - 5 s later when nobody knows the routers behind its next hops any more: they often come back. So it does when a next
+//   hop that TI-LFA protects loses its label. Of a FEC whose route the IGP holds back nothing goes until then.
 //
 // A label belongs to the FEC that its route in the LFIB names. Another FEC that claims it waits in LabelConflicts, and
 // is reviewed as soon as the label is free.
@@ -57,6 +58,7 @@ class LfibGenSm : public Kiv::StateMachine {
   virtual bool isDownstreamLsr(const FecConfig& fecConfig, const Mpls::RouterId& router) const;
   virtual void addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLabels);
   void addLfibForFec(FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias);
+  static bool hasLostProtectedHop(const FecConfig& fecConfig);
   void processRouteDelayedDelete(const Fec& fec, const InLabels& inLabels);
   void removeLfibForFec(const Fec& fec, const InLabels& inLabels);
 

@@ -24,7 +24,10 @@ class OrderedTimeFecColl {
     fecTime_.insert({fec, time});
     timeFecPair_.push_back({time, fec});
   }
-  void delFec(const Mpls::FwdEqvClass& fec) { fecTime_.take(fec); }
+  void delFec(const Mpls::FwdEqvClass& fec) {
+    fecTime_.take(fec);
+    if (!fecTimes()) timeFecPair_.clear();  // nobody asks for the first one any more
+  }
 
   bool fecTimeHas(const Mpls::FwdEqvClass& fec) const { return fecTime_.find(fec); }
   // kNever for a FEC that is not in.

@@ -1,5 +1,7 @@
 #include "MplsAgent/sr/SrAdjacencyLfibGenSm.h"
 
+#include <algorithm>
+
 #include "platform/kiv/value/Text.h"
 #include "platform/trace/Trace.h"
 
@@ -13,6 +15,8 @@ using Zonet::MplsLabelAction;
 using CorestoreStatus = Mpls::SegmentRouting::Status;
 
 static constexpr Mpls::RouteMetric kRouteMetric = 1;
+// So long a protected route outlasts the SRGB of its neighbour. If that has failed, the segment soon has another way.
+static constexpr Kiv::Seconds kLostSrgbDelay = 5;
 
 SrAdjacencyLfibGenSm::SrAdjacencyLfibGenSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<const SrIgpContext> srIgpCtx,
                                            Ptr<const Routing::Hardware::Status> routingHwStatus,
@@ -28,6 +32,9 @@ SrAdjacencyLfibGenSm::SrAdjacencyLfibGenSm(const Ptr<Zok::TaskScheduler>& schedu
       backups_(Kiv::machine<AdjacencyBackups>(srIgpCtx_, srContext,
                                               [this](const Key& key) { handleAdjacencySegment(key); })),
       review_(this, scheduler, "SrAdjacencyLfibGenSm", [this](const Key& key) { processAdjacencySegment(key); }),
+      lostSrgbs_(
+          this, scheduler, "SrAdjacencyLfibGenSm-lostSrgbs",
+          [this](const Mpls::RouterId&) { reviewSegmentsThatReadSrgbs(); }, kLostSrgbDelay),
       walks_(this, scheduler, "SrAdjacencyLfibGenSm") {
   watchSegments();
   watch<CorestoreStatus::srgbAttr>(corestoreStatus_, [this] { handleLocalLabelRange(); });
@@ -106,6 +113,7 @@ void SrAdjacencyLfibGenSm::handleLocalLabelRange() {
 void SrAdjacencyLfibGenSm::handlePeerLabelRange(const Mpls::RouterId& router) {
   TRACE_HANDLER(router);
   TRACE_DECISION("new label {}", memtabStatus_->globalBlock(router).labelRange);
+  if (!memtabStatus_->globalBlockHas(router)) lostSrgbs_.add(router);
   reviewSegmentsThatReadSrgbs();
 }
 
@@ -177,20 +185,37 @@ void SrAdjacencyLfibGenSm::addRoute(const Segment& segment) {
                               : TiLfa::Backup();
   // A reader of the new tunnel may have changed the SRGB. The segment is then due for another review.
   if (label != corestoreStatus_->srgb().label(key.sid)) return;
-  if (segment.fecId() && !backup) {
+  if (segment.fecId()) {
     TRACE_DECISION("fecId: {}", segment.fecId());
     fecAdjSegment_.linkIs(key, segment.fecId());
-    if (!fecExists(segment.fecId())) {
+    if (!backup && !fecExists(segment.fecId())) {
       TRACE_DECISION("FEC doesnt exist");
       return;
     }
   }
-  if (!vias.viaSet) return delRoute(key);
+  if (!vias.viaSet) {
+    if (hasLostProtectedHop(key, vias))
+      TRACE_DECISION("protected next hop lost");
+    else
+      delRoute(key);
+    return;
+  }
 
   const auto before = routes_.take(key);  // its tunnel stands until the route has left it
   routes_.insert({key, label, backup.tunnel});
   if (before && before->dedupTiLfaTunnel && !backup) traceTunnelDel(key);
   getLfibWriter(key.af()).lfibRouteIs(buildRoute(segment, label, vias, backup));
+}
+
+// Another router's segment still names the next hop that its route's tunnel protects, but nobody is known there any
+// more, or the router has just lost its SRGB.
+bool SrAdjacencyLfibGenSm::hasLostProtectedHop(const Key& key, const AdjacencyVias& vias) const {
+  const Route* route = routes_.find(key);
+  if (!route || !route->dedupTiLfaTunnel) return false;
+  const Tunnel::TunnelTable::MplsVia& primary = route->dedupTiLfaTunnel->tunnelEntry().via;
+  const Mpls::RouterId neighbour =
+      corestoreStatus_->routerIdFromVia({.nextHop = primary.nextHop, .intf = primary.intf});
+  return std::ranges::count(vias.dependsOn, primary.nextHop) && (!neighbour || lostSrgbs_.has(neighbour));
 }
 
 void SrAdjacencyLfibGenSm::delRoute(const Key& key) {

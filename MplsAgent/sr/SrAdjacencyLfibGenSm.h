@@ -14,7 +14,8 @@ namespace MplsAgent {
 // backup (AdjacencyBackups.h), writes the route, and notes on which adjacency of the FIB and which next hops it rests.
 //
 // A route stays as it is while its segment is not `initialized` and while the FIB lacks its adjacency. One that has a
-// backup doesn't follow the FIB at all: the backup is there to outlive the link.
+// backup also outlives the neighbour behind its next hop, until the segment has another next hop or goes: the backup is
+// there for that time.
 //
 // The routes are written when the machine has started. They stay at its end; the tunnels of their backups don't.
 class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
@@ -53,6 +54,7 @@ class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
   void processAdjacencySegment(const Key& key);
   void addRoute(const Segment& segment);
   void delRoute(const Key& key);
+  bool hasLostProtectedHop(const Key& key, const AdjacencyVias& vias) const;
   AdjacencyVias viasOf(const Segment& segment) const;
   bool fecExists(FecId fecId) const;
   bool adjSegFecHasUcmpEligible(const Segment& segment) const;
@@ -74,6 +76,7 @@ class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
   // By address alone, which is all that a next hop over a tunnel has in common with its entry in nhIpTable.
   Kiv::TwoWayRelation<Key, Zonet::IpGenAddr> nexthopAdjSegment_{"nexthopAdjSegment"};
   Zok::ReviewQueue<Key> review_;
+  Zok::ReviewQueue<Mpls::RouterId> lostSrgbs_;  // whose they were, for as long as a protected route outlasts them
   Zok::WalkQueue walks_;
 };
 

@@ -57,7 +57,8 @@ void CspfPrefixSegmentRequestSm::handleFlexAlgoConstraint(const LevelAlgoInstNum
 
 void CspfPrefixSegmentRequestSm::addOrDeletePathConfig(const Key& key) {
   TRACE_HANDLER("prefix : {}, algo : {}", key.prefix, key.algorithm);
-  if (const auto route = srMemtabStatus_->route(key); route && route->deferred) {
+  const auto route = srMemtabStatus_->route(key);
+  if (route && route->deferred) {
     TRACE_DECISION("deferred for microloop avoidance");
     return;
   }
@@ -66,6 +67,8 @@ void CspfPrefixSegmentRequestSm::addOrDeletePathConfig(const Key& key) {
   if (!segment.info.needProtection) {
     deletePathConfig(key, Mode::node);
     deletePathConfig(key, Mode::link);
+  } else if (route && waitsForFib(key, route->fecId)) {
+    TRACE_DECISION("No FEC, keeping the requests");
   } else if (segment.info.protectionMode == Mode::node) {
     addPathConfig(segment, Mode::link);
     addPathConfig(segment, Mode::node);

@@ -81,6 +81,14 @@ void SegmentRequestSm<SegmentKey>::forget(const SegmentKey& key) {
 }
 
 template <class SegmentKey>
+bool SegmentRequestSm<SegmentKey>::waitsForFib(const SegmentKey& key, FecId fecId) {
+  if (!fecId) return false;
+  fecs_.linkIs(key, fecId);
+  const Memtab::Fib::Fec* fec = srIgpCtx_->adjacencies().find(fecId);
+  return !fec || fec->via.empty();
+}
+
+template <class SegmentKey>
 const Memtab::Fib::Fec* SegmentRequestSm<SegmentKey>::findFec(const SegmentKey& key, FecId fecId) {
   if (!fecId) return nullptr;
   fecs_.linkIs(key, fecId);

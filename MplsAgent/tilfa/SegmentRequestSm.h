@@ -36,7 +36,10 @@ class SegmentRequestSm : public NeighbourReaderSm {
   // For a segment that needs no protection. True when it has requests or may be getting one, and so is queued.
   bool queueIfRequested(const SegmentKey& key);
 
-  // For reviews. Null, or the empty id, when there is none.
+  // For reviews. True while the FIB doesn't say where the adjacency leads: the segment's route keeps its old way until
+  // it does, and needs the old requests.
+  bool waitsForFib(const SegmentKey& key, Memtab::Fib::FecId fecId);
+  // Null, or the empty id, when there is none.
   const Memtab::Fib::Fec* findFec(const SegmentKey& key, Memtab::Fib::FecId fecId);
   Mpls::RouterId findRouter(const SegmentKey& key, const Mpls::FibVia& via);
   // The default withdraws the request of that mode. An unchanged one keeps its id, and with it its answer.
