@@ -40,6 +40,8 @@ MplsAgentRoot::MplsAgentRoot(Ptr<const RootContext> context, bool ssoGracefulRes
       labelSources_(ctx_, grState_) {
   grState_->ssoGracefulRestartIs(ssoGracefulRestart);
   watch<MplsGrState::ssoGrDoneAttr>(grState_, [this] { handleSsoGrDone(); });
+  watch<MplsGrState::routeStatusReadyAttr>(grState_, [this] { handleSsoGrDone(); });
+  watch<MplsGrState::forwardingStatusReadyAttr>(grState_, [this] { handleSsoGrDone(); });
   watch<Mpls::Config::mplsRoutingAttr>(ctx_->mplsConfig, [this] {
     computeProtocolStatus();
     handleMplsRouting();
@@ -65,7 +67,7 @@ void MplsAgentRoot::handleInitialized() {
                                 ctx_->scheduler);
   machines_.run<LfibSplitSmManager>(
       LfibSplitSmManager::Inputs{mergedMemtabLfib_, ctx_->mplsConfig, ctx_->transitLfibHwStatus,
-                                 ctx_->decapLfibHwStatus, ctx_->backlog, ctx_->sweepGate, grState_},
+                                 ctx_->decapLfibHwStatus, ctx_->backlog, ctx_->sweepGate, grState_, splitCleanup_},
       ctx_->status, ctx_->outputBacklog->scheduler());
   machines_.run<LfibMemtabMergeSm>(ctx_->status->lfibMemtabInput(), mergedMemtabLfib_, ctx_->mplsConfig,
                                    ctx_->outputBacklog->scheduler());
@@ -109,9 +111,11 @@ void MplsAgentRoot::gracefulRestartSetup() {
                                 .scheduler = ctx_->scheduler});
 }
 
-// The machines of the restart are still at work inside this notice.
+// No stage need have waited for the FIB, yet the routes that follow it are only complete when it is. The machines of
+// the restart are still at work inside this notice.
 void MplsAgentRoot::handleSsoGrDone() {
   TRACE_HANDLER();
+  if (!grState_->ssoGrDone() || !grState_->routeStatusReady() || !grState_->forwardingStatusReady()) return;
   sweepLimitTimer_.stopTimerTask();
   ctx_->sweepGate->open();
   ssoGrDoneTimer_.scheduleTask();
@@ -141,7 +145,8 @@ void MplsAgentRoot::srContextSetup() {
 // Before any IGP has a context.
 void MplsAgentRoot::tiLfaSetup() {
   machines_.run<TiLfa::TunnelTableSm>(
-      TiLfa::TunnelTableSm::Inputs{ctx_->memtab.store(), ctx_->transitLfib, grState_->ssoGracefulRestart()},
+      TiLfa::TunnelTableSm::Inputs{ctx_->memtab.store(), ctx_->transitLfib, ctx_->mplsConfig,
+                                   grState_->ssoGracefulRestart() ? splitCleanup_ : nullptr},
       ctx_->tiLfaTunnelTable, srContext_, ctx_->scheduler, ctx_->sweepGate);
   const TiLfa::Surroundings surroundings{ctx_->memtab.store(),  ctx_->scheduler,     ctx_->mplsConfig,
                                          ctx_->routingHwStatus, ctx_->cspfClientDir, ctx_->topoDbExportDir};

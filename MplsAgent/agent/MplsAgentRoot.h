@@ -58,6 +58,7 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   const Ptr<const RootContext> ctx_;
   const Ptr<AgentBase::StagesHelper> ssoStagesHelper_;
   const Ptr<MplsGrState> grState_ = Lumo::make<MplsGrState>();
+  const Ptr<LfibSplitCleanup> splitCleanup_ = Lumo::make<LfibSplitCleanup>("lsc");
   const Ptr<Mpls::LfibStatus> mergedMemtabLfib_ = Lumo::make<Mpls::LfibStatus>("mergedMemtabLfib");
   const Ptr<Mpls::RouteConfig> mplsRouteConfig_ = Lumo::make<Mpls::RouteConfig>("mplsRouteConfig");
   // The multicast labels that end in a VRF here: found by decap/, made into routes with the static multicast ones.

@@ -351,6 +351,171 @@ TEST_F(TiLfaTest, AnotherTableOfNextHopsReachesRequestsAndLabels) {
   EXPECT_EQ(settledWay(kToR3), "pop, then 200033 on Ethernet1 or 5056/600033 on Ethernet4");
 }
 
+// The link to R2 has failed, and the packets take the backup paths. The agents around this one hear of it one after the
+// other, and until the IGP has a new route each of them may leave R1 without a way for a while.
+struct TiLfaFailureTest : TiLfaTest, testing::WithParamInterface<Mpls::Protocol> {
+  TiLfaFailureTest() {
+    igp.publish();
+    igp.cspf.resultIs(igp.result(12, {6}));
+    protectR3(igp);
+    igp.protect(r3, Mode::node);
+    answerEach();
+  }
+
+  // The repair that avoids R2 leads straight to R6.
+  void answerEach() {
+    settle();
+    for (const Cspf::PathConfig& request : igp.cspf.requests())
+      igp.cspf.answerIs(request, request.constraint.excludeNode.nodeId ? 12 : 11);
+    settle();
+  }
+
+  void neighbourIs(bool known) const {
+    if (known) return igp.igp.neighbourIs(igp.toR2, igp.router(2));
+    igp.igp.status->nhIpTable()->fibViaToIdDel(igp.toR2);
+    igp.igp.status->nhIpTable()->intfIpToIdDel(igp.toR2.nextHop);
+  }
+  void routeIs(FecId fecId, bool deferred) const {
+    auto route = igp.igp.tables->srRoute(r3.prefix);
+    route.fecId = fecId;
+    route.deferred = deferred;
+    igp.igp.tables->srRouteIs(route);
+  }
+
+  const RepairRing igp{*this, GetParam()};
+  static constexpr char kAroundR2[] = "pop, then 200033 on Ethernet1 or 400036/600033 on Ethernet4";
+  static constexpr char kOverR4[] = "swap 400033 to 198.51.100.6 on Ethernet4";
+};
+INSTANTIATE_TEST_SUITE_P(Igps, TiLfaFailureTest, testing::Values(Mpls::Protocol::isis, Mpls::Protocol::ospf),
+                         testing::PrintToStringParamName());
+
+TEST_P(TiLfaFailureTest, WithoutItsNeighbourARouteStandsFor5s) {
+  const auto blockOfR2 = [this](bool there) {
+    if (there)
+      igp.igp.globalBlockIs(igp.router(2), {200000, 1000});
+    else
+      igp.igp.tables->globalBlockDel(igp.router(2));
+  };
+  const auto qNode = [&](bool there) {  // so its labels stay
+    igp.cspf.resultIs(igp.result(13, {2}));
+    neighbourIs(there);
+  };
+  for (const std::function<void(bool)>& news :
+       {std::function([this](bool there) { neighbourIs(there); }), std::function(blockOfR2), std::function(qNode)}) {
+    ASSERT_EQ(way(kToR3), kAroundR2);
+    const Lines tunnels = Testbed::tunnels(*this);
+    news(false);
+    runFor(4.5);
+    EXPECT_EQ(way(kToR3), kAroundR2);
+    EXPECT_EQ(Testbed::tunnels(*this), tunnels);
+    runFor(1);
+    EXPECT_EQ(way(kToR3), "no route");
+    news(true);
+    answerEach();
+  }
+}
+
+TEST_P(TiLfaFailureTest, WhileTheIgpDefersARouteStandsLonger) {
+  neighbourIs(false);
+  runFor(3);
+  routeIs(igp.overR4, true);
+  runFor(20);
+  EXPECT_EQ(way(kToR3), kAroundR2);
+  routeIs(igp.overR4, false);
+  EXPECT_EQ(settledWay(kToR3), kOverR4);
+}
+
+TEST_P(TiLfaFailureTest, ADeferralThatEndsWithTheOldRouteGivesItOnly5sMore) {
+  neighbourIs(false);
+  routeIs(igp.overR2, true);
+  runFor(20);
+  routeIs(igp.overR2, false);
+  runFor(4.5);
+  EXPECT_EQ(way(kToR3), kAroundR2);
+  runFor(1);
+  EXPECT_EQ(way(kToR3), "no route");
+}
+
+TEST_P(TiLfaFailureTest, ARouteOutlastsTheAdjacencyThatItNames) {
+  for (const bool removed : {true, false}) {
+    if (removed)
+      igp.fib.adjacencyDel(igp.overR2);
+    else
+      igp.fib.adjacencyIs(igp.overR2, {});
+    EXPECT_EQ(settledWay(kToR3), kAroundR2);
+    neighbourIs(false);
+    routeIs(igp.overR2, true);
+    EXPECT_EQ(settledWay(kToR3), kAroundR2);
+    routeIs(igp.overR2, false);
+    igp.fib.adjacencyIs(igp.overR2, {igp.toR4});
+    EXPECT_EQ(settledWay(kToR3), kOverR4);
+
+    igp.fib.adjacencyIs(igp.overR2, {igp.toR2});
+    neighbourIs(true);
+    answerEach();
+  }
+}
+
+TEST_P(TiLfaFailureTest, ARouteNamesNoAdjacencyThatIsNotThereYet) {
+  igp.fastRerouteIs(false);
+  igp.hardware->lfibOptimizationSupportedIs(true);
+  igp.igp.globalBlockIs(igp.router(2), {100000, 1000});
+  igp.igp.globalBlockIs(igp.router(4), {100000, 1000});
+  EXPECT_EQ(settledWay(kToR3), "forward over adjacency 41");
+  auto route = igp.igp.tables->srRoute(r3.prefix);
+  route.fecId = {45};
+  route.metricPref.metric += 10;
+  igp.igp.tables->srRouteIs(route);
+  runFor(4);
+  EXPECT_EQ(way(kToR3), "forward over adjacency 41");
+  igp.fib.adjacencyIs({45}, {igp.toR4});
+  EXPECT_EQ(settledWay(kToR3), "forward over adjacency 45");
+}
+
+TEST_F(TiLfaTest, AnotherRoutersProtectedAdjacencyOutlastsTheNeighbourThatIsPassedBy) {
+  constexpr uint32_t kRemote = 100336;
+  const Mpls::SegmentRouting::AdjacencySegmentKey key{{336}};
+  ring.igp.adjacencySegmentIs(
+      key, {.owner = ring.router(3), .neighbour = ring.router(6), .fecId = ring.overR2, .protection = Mode::link});
+  protectR3(ring);
+  const std::string repaired = way(kRemote);
+  ASSERT_TRUE(entrance(kRemote).first);
+
+  const auto neighbours = ring.igp.status->nhIpTable();
+  const auto leave = [&] {
+    neighbours->fibViaToIdDel(ring.toR2);
+    neighbours->intfIpToIdDel(ring.toR2.nextHop);
+  };
+  leave();
+  ring.cspf.resultIs(ring.result(11, {6}));
+  EXPECT_EQ(settledWay(kRemote), repaired);
+  ring.fib.adjacencyIs(ring.overR2, {});
+  EXPECT_EQ(settledWay(kRemote), repaired);
+  ring.fib.adjacencyDel(ring.overR2);
+  EXPECT_EQ(settledWay(kRemote), repaired);
+
+  const Mpls::FibVia neighbourOnTheLan{Zonet::IpGenAddr("198.51.100.3"), ring.toR2.intf};
+  ring.igp.neighbourIs(neighbourOnTheLan, ring.router(4));
+  ring.fib.adjacencyIs(ring.overR2, {neighbourOnTheLan});
+  EXPECT_THAT(settledWay(kRemote), testing::HasSubstr("400336")) << "on the same interface, but to another router";
+
+  ring.fib.adjacencyIs(ring.overR2, {ring.toR2});
+  ring.igp.neighbourIs(ring.toR2, ring.router(2));
+  ring.cspf.resultIs(ring.result(11));
+  EXPECT_EQ(settledWay(kRemote), repaired);
+  ring.igp.tables->globalBlockDel(ring.router(2));
+  runFor(4.5);
+  EXPECT_EQ(way(kRemote), repaired);
+  runFor(1);
+  EXPECT_EQ(way(kRemote), "no route");
+  ring.igp.globalBlockIs(ring.router(2), {200000, 1000});
+  EXPECT_EQ(settledWay(kRemote), repaired);
+
+  leave();
+  ring.igp.status->adjacencySegmentDel(key);
+  EXPECT_EQ(settledWay(kRemote), "no route");
+}
+
 // So many prefixes of R3, each with a request and a tunnel of its own. Collections of more than 1,000 members are
 // destroyed in slices, when their successors are at work already.
 struct TiLfaEndsTest : TiLfaTest, testing::WithParamInterface<uint32_t> {
@@ -415,6 +580,22 @@ TEST_P(TiLfaEndsTest, ACrashWithdrawsNothing) {
   EXPECT_THAT(Testbed::protectedSegments(*this), IsEmpty());
 }
 
+TEST_P(TiLfaEndsTest, NoRouteLosesItsTunnelWhileTheAgentIsAwayOrStarts) {
+  for (const bool cleanly : {true, false}) {
+    cleanly ? stop() : crash();
+    runFor(70);
+    EXPECT_EQ(way(kToR3), kProtected);
+    EXPECT_EQ(way(kLink), kLinkProtected);
+    host.scheduler()->sliceIs(1 + GetParam() / 2);
+    start();
+    do {
+      ASSERT_NE(way(kToR3), "missing tunnel");
+      ASSERT_NE(way(kLink), "missing tunnel");
+    } while (runNext());
+    expectProtected();
+  }
+}
+
 TEST_P(TiLfaEndsTest, AfterACrashNoRouteLeadsIntoAnothersTunnel) {
   crash();
   ring.igp.prefixSegmentDel(prefix(0));
@@ -431,6 +612,26 @@ TEST_P(TiLfaEndsTest, ThroughASwitchoverTheTunnelsStayAsLongAsTheirRoutes) {
   EXPECT_EQ(way(kToR3), kProtected);
   EXPECT_EQ(way(kLink), kLinkProtected);
 
+  ring.igp.enable(ring.router(1), {100000, 2000});
+  vpn.complete();
+  expectProtected();
+}
+
+// The agent has protected the routes again when the IGP empties its tables to refill them.
+TEST_P(TiLfaEndsTest, ThroughASwitchoverAlsoTheNewTunnelsStay) {
+  host.switchover();
+  const Testbed::Refill vpn(*lfibOf("bgpL3Vpn"));
+  vpn.begin();
+  answer(ring);
+  ring.igp.disable();
+  runFor(200);
+  EXPECT_EQ(way(kToR3), kProtected);
+  EXPECT_EQ(way(kLink), kLinkProtected);
+
+  config->mplsRoutingIs(false);
+  idle();
+  EXPECT_EQ(backups->entrys(), 0u);
+  config->mplsRoutingIs(true);
   ring.igp.enable(ring.router(1), {100000, 2000});
   vpn.complete();
   expectProtected();

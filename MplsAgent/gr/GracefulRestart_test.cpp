@@ -520,6 +520,32 @@ void expectSweptAMinuteAfterTheRestart(Testbed::Router& router, const std::funct
   EXPECT_EQ(leftovers(), 0u);
 }
 
+// No stage waits for the FIB on this router.
+TEST(GracefulRestart, NoLabelLeavesTheHardwareWhileTheFibRefills) {
+  for (const bool completes : {true, false}) {
+    Testbed::Router router;
+    const Testbed::RepairRing ospf(router, Mpls::Protocol::ospf);
+    router.config->mplsRoutingIs(true);
+    ospf.publish();
+    router.start();
+    router.runFor(70);
+    ASSERT_EQ(router.transit->lfibRoutes(), 1u);
+
+    router.host.switchover();
+    const Refill routes(*ospf.fib.routes), adjacencies(ospf.fib.tableOf(ospf.overR2));
+    routes.begin(), adjacencies.begin();
+    ospf.igp.tables->srRouteDelAll();
+    router.runFor(290);
+    EXPECT_EQ(Testbed::stages(router).size(), 3u);
+    EXPECT_EQ(router.transit->lfibRoutes(), 1u);
+    if (completes) routes.complete(), adjacencies.complete();
+    router.runFor(6);
+    EXPECT_EQ(router.transit->lfibRoutes(), completes ? 0u : 1u);
+    router.runFor(10);
+    EXPECT_EQ(router.transit->lfibRoutes(), 0u);
+  }
+}
+
 TEST(GracefulRestart, HoldsBackTheSweepOfTheDriversTable) {
   Testbed::Router router;
   const Testbed::Vrfs vrfs(router);

@@ -18,7 +18,8 @@ TRACE_MODULE("LfibSplitSmManager", Trace::HandlerName::brief);
 
 void LfibSplitSmManager::handleInitialized() {
   TRACE_HANDLER();
-  const auto& [lfib, mplsConfig, transitLfibHwStatus, decapLfibHwStatus, backlog, sweepGate, grState] = inputs_;
+  const auto& [lfib, mplsConfig, transitLfibHwStatus, decapLfibHwStatus, backlog, sweepGate, grState, cleanup] =
+      inputs_;
   const auto& output = status_->lfibOutput();
   const auto& viaSetRoutes = status_->lfibViaSetKeyRouteKeyInfoColl();
   const auto& viaSetVias = status_->lfibViaSetKeyViaKeyInfoColl();
@@ -28,7 +29,6 @@ void LfibSplitSmManager::handleInitialized() {
   const auto viaSplits = Lumo::make<LfibViaKeyLfibSplitInfoColl>("lvklsic");
   const auto viaDot1qVlans = Lumo::make<LfibViaKeyDot1qVlanKeyInfoColl>("lvkdvkic");
   const auto dot1qVlanSplits = Lumo::make<LfibDot1qVlanKeyLfibSplitInfoColl>("ldvklsic");
-  const auto cleanup = Lumo::make<LfibSplitCleanup>("lsc");
   const auto programmed = Lumo::make<RouteSplits>("lrklsipc");
   const auto heldRoutes = Lumo::make<RouteSplits>("lrklsimc");
   const auto viaSetHolds = Lumo::make<ViaSetHolds>("lvskrkimc");

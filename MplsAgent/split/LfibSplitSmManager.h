@@ -40,6 +40,7 @@ class LfibSplitSmManager final : public Kiv::StateMachine {
     Ptr<const Zok::Backlog> backlog;  // of all who fill the merged LFIB
     Ptr<Zok::SweepGate> sweepGate;
     Ptr<MplsGrState> grState = Lumo::make<MplsGrState>();
+    Ptr<LfibSplitCleanup> cleanup = Lumo::make<LfibSplitCleanup>("lsc");
   };
 
   // The status has the outputs, and the records that the split shares with the merge of the hardware's status.

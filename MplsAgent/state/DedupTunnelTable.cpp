@@ -12,8 +12,11 @@ using Tunnel::TunnelTable::TunnelType;
 using Zonet::MplsLabel;
 using Zonet::MplsLabelAction;
 
-DedupTunnelTable::DedupTunnelTable(Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable)
-    : tunnelTable_(std::move(tunnelTable)), dedupTable_([this](const DedupTunnel& tunnel) { handleRemove(tunnel); }) {
+DedupTunnelTable::DedupTunnelTable(Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable,
+                                   Ptr<const LfibSplitCleanup> cleanup)
+    : tunnelTable_(std::move(tunnelTable)),
+      cleanup_(std::move(cleanup)),
+      dedupTable_([this](const DedupTunnel& tunnel) { handleRemove(tunnel); }) {
   for (const auto& entry : tunnelTable_->entry()) {
     staleTunnels_.insert(entry.tunnelId);
     handleLeftover(entry.tunnelId);
@@ -22,7 +25,7 @@ DedupTunnelTable::DedupTunnelTable(Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tu
 
 void DedupTunnelTable::removeStaleTunnels() {
   TRACE_DECISION("Delete all tunnels from the TI-LFA tunnel table");
-  for (const TunnelId tunnelId : std::exchange(staleTunnels_, {})) tunnelTable_->entryDel(tunnelId);
+  for (const TunnelId tunnelId : std::exchange(staleTunnels_, {})) remove(tunnelId);
 }
 
 void DedupTunnelTable::handleLeftover(TunnelId tunnelId) {
@@ -48,9 +51,18 @@ void DedupTunnelTable::handleInsert(TiLfaTunnelTableEntry entry, TunnelId tunnel
 }
 
 void DedupTunnelTable::handleRemove(const DedupTunnel& tunnel) {
-  idAllocator_.releaseNumber(static_cast<uint32_t>(tunnel.tunnelId().index()));
-  TRACE_DECISION("Removing tunnel {} from the TI-LFA tunnel table", tunnel.tunnelId());
-  tunnelTable_->entryDel(tunnel.tunnelId());
+  if (cleanup_ && !cleanup_->cleanRoutes()) {
+    TRACE_DECISION("Tunnel {} stays until the stale tunnels go", tunnel.tunnelId());
+    staleTunnels_.insert(tunnel.tunnelId());
+  } else {
+    remove(tunnel.tunnelId());
+  }
+}
+
+void DedupTunnelTable::remove(TunnelId tunnelId) {
+  idAllocator_.releaseNumber(static_cast<uint32_t>(tunnelId.index()));
+  TRACE_DECISION("Removing tunnel {} from the TI-LFA tunnel table", tunnelId);
+  tunnelTable_->entryDel(tunnelId);
 }
 
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 #include <set>
 
-#include "MplsAgent/state/Ptr.h"
+#include "MplsAgent/state/LfibSplit.h"
 #include "MplsAgent/state/RepairStatus.h"
 #include "platform/mpls/types/Via.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
@@ -27,24 +27,34 @@ class DedupTunnel final : public Zok::DedupHandle<DedupTunnel, TiLfaTunnelTableE
 };
 
 // The only writer of the TI-LFA tunnel table: all protected routes with the same two vias share a tunnel, whatever
-// their IGP and kind. It leaves the table as it is at its end.
+// their IGP and kind.
+//
+// All packets of a protected route go through its tunnel, so that has to stand for as long as the route may be in the
+// outputs. In a graceful restart these keep routes that are withdrawn until they are cleaned up. Until then, a tunnel
+// that nobody holds any more becomes a stale one.
 class DedupTunnelTable final : public Lumo::Object {
  public:
-  explicit DedupTunnelTable(Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable);
+  // Without a cleanup, nothing has to wait for it.
+  explicit DedupTunnelTable(Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable,
+                            Ptr<const LfibSplitCleanup> cleanup = nullptr);
 
   // The tunnel with the entry's vias; it is in the table when this returns.
   Ptr<const DedupTunnel> dedup(const TiLfaTunnelTableEntry& entry);
   // Something that an earlier run has published still leads into this tunnel, so no other may get its number. Tunnels
   // of other types don't count.
   void handleLeftover(Tunnel::TunnelTable::TunnelId tunnelId);
-  // Removes the tunnels that were in the table at the start.
+  // Removes the tunnels that were in the table at the start, and those that nobody has held since.
   void removeStaleTunnels();
+  // From now on the table stays as it is, whoever lets go of a tunnel.
+  void disownTunnels() { dedupTable_.disownAll(); }
 
  private:
   void handleInsert(TiLfaTunnelTableEntry entry, Tunnel::TunnelTable::TunnelId tunnelId);
   void handleRemove(const DedupTunnel& tunnel);
+  void remove(Tunnel::TunnelTable::TunnelId tunnelId);
 
   const Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable_;
+  const Ptr<const LfibSplitCleanup> cleanup_;
   std::set<Tunnel::TunnelTable::TunnelId> staleTunnels_;
   Zok::NumAllocator idAllocator_{0xffffffff};
   Zok::DedupPool<DedupTunnel> dedupTable_;

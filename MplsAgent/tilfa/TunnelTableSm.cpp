@@ -7,18 +7,24 @@ using Tunnel::TunnelTable::IgpTunnelTable;
 TunnelTableSm::TunnelTableSm(Inputs inputs, Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tiLfaTunnelTable,
                              Ptr<SrContext> srContext, Ptr<Zok::TaskScheduler> scheduler, Ptr<Zok::SweepGate> sweepGate)
     : in_(std::move(inputs)),
-      tunnels_(Lumo::make<DedupTunnelTable>(std::move(tiLfaTunnelTable))),
+      tunnels_(Lumo::make<DedupTunnelTable>(std::move(tiLfaTunnelTable), in_.cleanup)),
       srContext_(std::move(srContext)),
       staleTunnelsTask_(this, std::move(scheduler), std::move(sweepGate), "TiLfaStaleTunnelsTask",
-                        [this] { tunnels_->removeStaleTunnels(); }) {}
+                        [this] { tunnels_->removeStaleTunnels(); }) {
+  watch<Mpls::Config::mplsRoutingAttr>(in_.mplsConfig, [this] { handleMplsRouting(); });
+}
 
 void TunnelTableSm::handleInitialized() {
   skipNumbersInUse();
   srContext_->dedupTiLfaTunnelTableIs(tunnels_);
-  if (in_.ssoGracefulRestart)
-    staleTunnelsTask_.start(Zok::kSweepDelay);
-  else
-    tunnels_->removeStaleTunnels();
+  staleTunnelsTask_.start(Zok::kSweepDelay);
+  handleMplsRouting();
+}
+
+void TunnelTableSm::handleMplsRouting() {
+  if (in_.mplsConfig->mplsRouting() || !staleTunnelsTask_.pending()) return;
+  staleTunnelsTask_.stop();
+  tunnels_->removeStaleTunnels();
 }
 
 void TunnelTableSm::skipNumbersInUse() {

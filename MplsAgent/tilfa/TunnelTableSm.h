@@ -1,27 +1,30 @@
 #pragma once
 #include "MplsAgent/state/SrContext.h"
+#include "platform/mpls/config/Config.h"
 #include "platform/zok/SweepTimer.h"
 
 namespace MplsAgent::TiLfa {
 
 // Takes over the table of backup tunnels from an earlier run, and gives its writer to the SrContext.
 //
-// That run's routes and tunnels still lead into its backup tunnels until they are written again, so no new tunnel gets
-// one of their numbers. The tunnels themselves go at once, but for a graceful restart: there the hardware forwards by
-// those routes until the IGP is back, and all packets of a protected route go through its tunnel. They then go with the
-// other leftovers.
+// All packets of a protected route go through its tunnel, and the hardware forwards by the routes of the earlier run
+// until they are written again. So its tunnels stay at the end of the agent. The next run gives no new tunnel one of
+// their numbers, and removes them with the other leftovers, or as soon as MPLS is off.
 class TunnelTableSm final : public Kiv::StateMachine {
  public:
   struct Inputs {
     Ptr<Kiv::EntityManager> memtab;  // with the tunnel tables of the IGPs
     Ptr<const Mpls::LfibStatus> transitLfib;
-    bool ssoGracefulRestart = false;
+    Ptr<const Mpls::Config> mplsConfig;
+    Ptr<const LfibSplitCleanup> cleanup;  // null unless a graceful restart holds back the withdrawals of routes
   };
   TunnelTableSm(Inputs inputs, Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tiLfaTunnelTable, Ptr<SrContext> srContext,
                 Ptr<Zok::TaskScheduler> scheduler, Ptr<Zok::SweepGate> sweepGate);
 
  private:
   void handleInitialized() override;
+  void handleDelete() override { tunnels_->disownTunnels(); }
+  void handleMplsRouting();
   void skipNumbersInUse();
 
   const Inputs in_;
