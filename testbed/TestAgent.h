@@ -48,6 +48,15 @@ struct LdpLabel : AgentHost {
     resolver.wayIs(7, via.nextHop, via.intf);
     resolver.answerIs(address, 7);
   }
+  // Both say as much of 10.0.0.2 and those after it, with the labels 1002 and 2002 and so on.
+  void bothSayMore(uint32_t last) {
+    for (uint32_t n = 2; n <= last; ++n) {
+      const Mpls::FwdEqvClass other("10.0.0." + std::to_string(n) + "/32");
+      ldp.localLabelIs(other, 1000 + n);
+      ldp.peerLabelIs(peer, other, 2000 + n);
+      resolver.answerIs(other.prefix().ipGenAddr(), 7);
+    }
+  }
 
   const Mpls::FwdEqvClass fec{"10.0.0.1/32"};
   const Zonet::IpGenAddr address{"10.0.0.1"};

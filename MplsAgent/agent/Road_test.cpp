@@ -138,10 +138,22 @@ TEST_F(RoadTest, TheHardwareForwardsWhileTheAgentIsAway) {
   expectEmpty(*transit);
 }
 
-// Here it takes much longer than 5 s to merge the labels again.
+// Here it takes much longer than 5 s to merge RSVP's labels again, and to import LDP's, when the merge is often idle.
 TEST_F(RoadTest, NothingLeavesTheHardwareUntilAllLabelsAreMergedAgain) {
   const Testbed::LfibProducer rsvp(*this, "rsvp", Source::rsvp);
   const auto viaSet = rsvp.viaSetIs(1, {});
+  const auto startOver = [&](uint32_t routes) {
+    host.scheduler()->sliceIs(1);
+    start();
+    const Kiv::Seconds since = now();
+    while (runNext()) {
+      ASSERT_GE(transit->lfibRoutes(), routes);
+      host.scheduler()->currentTimeIs(now() + 0.05);
+    }
+    EXPECT_GT(now(), since + 15);
+    runFor(5);
+    EXPECT_EQ(transit->lfibRoutes(), routes);
+  };
   for (uint32_t label = 1; label <= 100; ++label) rsvp.routeIs(label, viaSet);
   config->mplsRoutingIs(true);
   start();
@@ -149,15 +161,16 @@ TEST_F(RoadTest, NothingLeavesTheHardwareUntilAllLabelsAreMergedAgain) {
   crash();
   rsvp.lfib->lfibRouteDelAll();
   for (uint32_t label = 99; label > 0; --label) rsvp.routeIs(label, viaSet);
-  host.scheduler()->sliceIs(1);
-  start();
-  while (runNext()) {
-    ASSERT_GE(transit->lfibRoutes(), 99u);
-    host.scheduler()->currentTimeIs(now() + 0.05);
-  }
-  EXPECT_GT(now(), 15);
-  runFor(5);
-  EXPECT_EQ(transit->lfibRoutes(), 99u);
+  startOver(99);
+
+  rsvp.lfib->lfibRouteDelAll();
+  ldpSays();
+  resolverSays();
+  bothSayMore(50);
+  idle();
+  crash();
+  ldp.localLabelDel(fec, 100);
+  startOver(49);
 }
 
 TEST_F(RoadTest, TheLfibOfEachOtherAgentCountsAsItsSource) {

@@ -7,6 +7,7 @@
 #include "testbed/Fib.h"
 #include "testbed/Hardware.h"
 #include "testbed/Igp.h"
+#include "testbed/LfibProducer.h"
 #include "testbed/Observer.h"
 #include "testbed/Published.h"
 #include "testbed/Refill.h"
@@ -381,6 +382,7 @@ class Switchover : AgentHost, Testbed::Dice {
 TEST(GracefulRestart, StagesCompleteWhenAllIsBackAndNothingLiveIsLost) {
   std::set<Source> sources;
   Testbed::forEachSeed(40, [&](std::mt19937& random) {
+    const Kiv::ToggleHeld oneTable("FibGenMountPath", "RoutingLib.json", random() % 2);
     Switchover switchover(random);
     switchover.run();
     sources.merge(switchover.sources());
@@ -410,13 +412,9 @@ TEST_F(GracefulRestartOfLdp, ANormalStartWaitsForNobody) {
 
 // The import begins with the filters, which give the later links no work. LDP may also come during the restart.
 TEST_F(GracefulRestartOfLdp, ATableThatIsCompleteFromTheStartHasYetToBeImported) {
-  for (uint32_t n = 2; n <= 200; ++n) {
-    const Mpls::FwdEqvClass other(text("10.0.0.", n, "/32"));
+  for (uint32_t n = 2; n <= 200; ++n)
     ldp.bindings->peerLbtFilteredFecIs({peer, Mpls::FwdEqvClass(text("10.0.9.", n, "/32"))});
-    ldp.localLabelIs(other, 1000 + n);
-    ldp.peerLabelIs(peer, other, 2000 + n);
-    resolver.answerIs(other.prefix().ipGenAddr(), 7);
-  }
+  bothSayMore(200);
   host.scheduler()->sliceIs(2);
   const Refill vpn(*lfibOf("bgpL3Vpn"));
   for (const bool comesLate : {false, true}) {
@@ -434,6 +432,16 @@ TEST_F(GracefulRestartOfLdp, ATableThatIsCompleteFromTheStartHasYetToBeImported)
     EXPECT_EQ(tunnels->entrys(), 200u);
     EXPECT_EQ(transit->lfibRoutes(), 200u);
   }
+
+  // The merge begins with the vias, which give the split no work.
+  ldp.runningIs(false);
+  const Testbed::LfibProducer rsvp(*this, "rsvp", Source::rsvp);
+  for (uint32_t label = 1; label <= 200; ++label)
+    rsvp.routeIs(label, rsvp.viaSetIs(label, {rsvp.viaIs(Mpls::LfibViaType::mpls, label, Mpls::LfibMplsVia())}));
+  host.switchover();
+  Others::empty(*transit);
+  while (Testbed::stages(*this).size() < 3) ASSERT_TRUE(runNext());
+  EXPECT_EQ(transit->lfibRoutes(), 200u);
 }
 
 TEST_F(GracefulRestartOfLdp, AFecKeepsItsTunnelWhenLdpComesLate) {
@@ -612,16 +620,17 @@ TEST(GracefulRestart, AFloodOfSegmentsIsBoundForEveryPeerBeforeTheInputIsReady) 
 }
 
 TEST(GracefulRestart, WaitsForIsisOnlyUnderItsToggle) {
-  for (const bool waits : {true, false}) {
+  const std::tuple<Writer, bool, size_t> cases[] = {{kIgp, true, 1}, {kIgp, false, 3}, {kFibRoutes, true, 3}};
+  for (const auto& [late, waits, stages] : cases) {
     const Kiv::ToggleHeld toggle("SrGrSSOToggle", "Tunnel.json", waits);
     Testbed::Router router;
     const Others others(router);
     others.switchesIs({.ldp = false});
     router.start();
     router.host.switchover();
-    others.refill(kIgp).begin();
+    others.refill(late).begin();
     router.runFor(10);
-    EXPECT_EQ(Testbed::stages(router).size(), waits ? 1u : 3u);
+    EXPECT_EQ(Testbed::stages(router).size(), stages) << "late: " << late;
   }
 }
 
