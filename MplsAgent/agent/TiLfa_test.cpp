@@ -173,6 +173,11 @@ TEST_F(TiLfaTest, OnlyAFlexibleAlgorithmKeepsToTheLinkOfItsPath) {
   ring.cspf.resultIs(overSecondLink);
   EXPECT_EQ(settledWay(100133), "pop, then 200133 on Ethernet1 or 400135/5057/600133 on Ethernet4");
   EXPECT_EQ(way(kToR3), kProtected);
+
+  const Kiv::ToggleHeld off("TilfaFlexAlgoParallelLinkSupport", "rivet.json", false);
+  restart();
+  answer(ring);
+  EXPECT_EQ(way(100133), "pop, then 200133 on Ethernet1 or 400135/5056/600133 on Ethernet4");
 }
 
 TEST_F(TiLfaTest, APathThatSharesTheRiskGoesAtOnceAndALateAnswerBringsItNotBack) {
@@ -273,15 +278,18 @@ TEST_F(TiLfaTest, HardwareThatPointsToAdjacenciesPointsToTheTunnel) {
 
 TEST_F(TiLfaTest, RepairsWaitForTheEndOfMicroloopValidation) {
   const auto exports = central<Kiv::Dir>("routing/topoDbExport");
-  const auto exported =
-      Lumo::cast<Routing::Topology::ExportPath>(exports->createEntity("Routing::Topology::ExportPath", "level2"));
-  exported->topoIdIs(ring.topology);
-  exported->afIs(ring.af);
-  exported->exportNameIs("default");
-  exported->updateCompleteIs(true);
-  const auto validation =
-      shared<Cspf::MicroloopValidationConfig>("routing/isis/microloopValidationConfig/ip/9/2/default");
-  validation->intfIs(ring.toR2.intf);
+  const auto validate = [&](const RepairRing& family, const std::string& path) {
+    const auto exported =
+        Lumo::cast<Routing::Topology::ExportPath>(exports->createEntity("Routing::Topology::ExportPath", "topology"));
+    exported->topoIdIs(family.topology);
+    exported->afIs(family.af);
+    exported->exportNameIs("default");
+    exported->updateCompleteIs(true);
+    const auto validation = shared<Cspf::MicroloopValidationConfig>("routing/" + path + "/default");
+    validation->intfIs(family.toR2.intf);
+    return validation;
+  };
+  const auto validation = validate(ring, "isis/microloopValidationConfig/ip/9/2");
   ring.protectedAdjacencyIs(kLink);
   ring.igp.status->adjacencySegment({{kLink, true}})->fecIdIs(ring.overR2);
 
@@ -296,8 +304,21 @@ TEST_F(TiLfaTest, RepairsWaitForTheEndOfMicroloopValidation) {
   validation->intfIs(ring.toR2.intf);
   ring.cspf.resultIs(ring.result(11, {6}));
   EXPECT_EQ(settledWay(kToR3), kPlain);
-  exports->deleteEntity("level2");
+  exports->deleteEntity("topology");
   EXPECT_EQ(settledWay(kToR3), "pop, then 200033 on Ethernet1 or 400036/600033 on Ethernet4");
+
+  const std::pair<RepairRing, const char*> others[] = {
+      {RepairRing(*this, Mpls::Protocol::isis, Zonet::AddressFamily::ipv6), "isis/microloopValidationConfig/ip6/9/2"},
+      {RepairRing(*this, Mpls::Protocol::ospf), "ospf/microloopValidationConfig/ip/0/0"}};
+  for (const auto& [family, path] : others) {
+    const Lines before = Testbed::protectedSegments(*this);
+    validate(family, path);
+    protectR3(family);
+    EXPECT_EQ(Testbed::protectedSegments(*this), before);
+    exports->deleteEntity("topology");
+    settle();
+    EXPECT_EQ(Testbed::protectedSegments(*this).size(), before.size() + 1);
+  }
 }
 
 // When the link has failed, the hardware sends over the backup. It must go on doing so while the IGP waits for the
@@ -597,6 +618,15 @@ TEST_P(TiLfaEndsTest, NoRouteLosesItsTunnelWhileTheAgentIsAwayOrStarts) {
 }
 
 TEST_P(TiLfaEndsTest, AfterACrashNoRouteLeadsIntoAnothersTunnel) {
+  crash();
+  ring.igp.prefixSegmentDel(prefix(0));
+  start();
+  expectProtected(1);
+}
+
+// The restart has removed the tunnels, and the crash comes before any label route has changed.
+TEST_P(TiLfaEndsTest, ARouteWhoseTunnelWentBeforeTheCrashLeadsIntoNoOther) {
+  restart();
   crash();
   ring.igp.prefixSegmentDel(prefix(0));
   start();

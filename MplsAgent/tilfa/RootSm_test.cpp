@@ -130,6 +130,9 @@ TEST_F(RequestTest, EqualRequestsAreWrittenOnceAndStayForTheLastWhoHasThem) {
   EXPECT_THAT(requests(), ElementsAre("0 " + kR3 + " Ethernet1"));
   segments->srRouteDel(kOther);
   EXPECT_THAT(requests(), ElementsAre("0 " + kR3 + " Ethernet1"));
+  remote->levelIs(Mpls::SegmentRouting::kBothLevels);
+  ASSERT_EQ(configs().size(), 1u);
+  EXPECT_EQ(configs()[0].constraint.topoId, (Cspf::TopoId{Cspf::IgpSource::isis, 9, 1}));
   remote->protectionModeIs(Mode::none);
   EXPECT_THAT(requests(), IsEmpty());
 }
