@@ -93,21 +93,24 @@ TEST_F(AgentTest, WithdrawsWhatItPublishedBeforeACrashForASourceThatIsOffNow) {
   config->mplsRoutingIs(true);
   ldp.status->grStatusIs(defaultVrf);
   start();
-  const auto requests = ctx().ldpNexthopConfig;
+  const std::array requests{ctx().ldpNexthopConfig, ctx().ldpLdpOverRsvpNexthopConfig};
+  const auto requestsStand = [&](const L3::VrfName& vrf, bool stand) {
+    for (const auto& table : requests) EXPECT_EQ(table->vrfHas(vrf), stand);
+  };
   tunnels->entryIs({.tunnelId = {1}});
-  requests->vrfIs(L3::VrfName("red"));
-  EXPECT_TRUE(requests->vrfHas(defaultVrf));
+  for (const auto& table : requests) table->vrfIs(L3::VrfName("red"));
+  requestsStand(defaultVrf, true);
   crash();
-  EXPECT_TRUE(requests->vrfHas(defaultVrf));
+  requestsStand(defaultVrf, true);
   ldp.status->grStatusDel(defaultVrf);
   start();
   runFor(59);  // LDP may still come
   EXPECT_EQ(tunnels->entrys(), 1u);
-  EXPECT_TRUE(requests->vrfHas(defaultVrf));
+  requestsStand(defaultVrf, true);
   runFor(1);
   EXPECT_EQ(tunnels->entrys(), 0u);
-  EXPECT_FALSE(requests->vrfHas(defaultVrf));
-  EXPECT_TRUE(requests->vrfHas(L3::VrfName("red")));
+  requestsStand(defaultVrf, false);
+  requestsStand(L3::VrfName("red"), true);
 }
 
 TEST_F(AgentTest, ASourceNeverGivesTwoViasOneNumber) {
@@ -166,19 +169,21 @@ TEST_F(AgentTest, ConfigurationThatChangesWhileASourceIsSetUpHolds) {
 }
 
 TEST_F(AgentTest, TellsTheDriverAndOtherAgentsWhatIsConfigured) {
+  config->nexthopResolutionAllowDefaultRouteIs(true);
   start();
   const auto runtime = central<Mpls::MplsAgentRuntimeStatus>("routing/mpls/agentRuntimeStatus");
   const auto lfibInfo = central<Mpls::LfibInfo>("routing/mpls/lfibInfo");
   EXPECT_THAT(host.driver()->takeCommands(), ElementsAre("mpls_enable 0"));
+  EXPECT_TRUE(lfibInfo->nexthopResolutionAllowDefaultRoute());
   EXPECT_TRUE(runtime->agentEnabled());  // until what it does at the start is done
   idle();
   EXPECT_FALSE(runtime->agentEnabled());
 
   config->mplsRoutingIs(true);
-  config->nexthopResolutionAllowDefaultRouteIs(true);
+  config->nexthopResolutionAllowDefaultRouteIs(false);
   EXPECT_THAT(host.driver()->takeCommands(), ElementsAre("mpls_enable 1"));
   EXPECT_TRUE(runtime->agentEnabled());
-  EXPECT_TRUE(lfibInfo->nexthopResolutionAllowDefaultRoute());
+  EXPECT_FALSE(lfibInfo->nexthopResolutionAllowDefaultRoute());
 
   config->mplsRoutingIs(false);
   config->mplsRoutingIs(true);

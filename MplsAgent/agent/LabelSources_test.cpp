@@ -29,6 +29,10 @@ TEST(LabelSources, AreOnWhileTheirProtocolsAre) {
             (Numbers{11, 13, 14, 15, 16, 17, 18, 20, 26, 27, 28, 31}));
   EXPECT_EQ(enabled({.mplsEnabled = true, .ldpEnabled = true, .igps = ospf}),
             (Numbers{11, 21, 22, 23, 24, 25, 26, 27, 28}));
+  for (const bool linkState : {true, false}) {
+    const Kiv::ToggleHeld toggle("BgpLsProducerBgpEpe", "RoutingLib.json", linkState);
+    EXPECT_EQ(enabled({.mplsEnabled = true, .bgpEnabled = true}), linkState ? (Numbers{26, 32}) : Numbers{26});
+  }
   EXPECT_DEATH(lfibSourceEnabled(Mpls::LFib::SourceInstance(36), {}), "Invalid source 36");
 }
 
