@@ -179,6 +179,22 @@ TEST_F(DecapTest, ARouteLeavesItsViaSetWhileItCeasesToBeProgrammed) {
   EXPECT_EQ(status->viaSets(), 0u);
 }
 
+TEST_F(DecapTest, AViaSetCountsWhileAnyOfItsRoutesIsProgrammed) {
+  const LfibViaSetKey viaSet = evpn.viaSetIs(1, {evpn.viaIs(LfibViaType::mpls, 1, LfibMplsVia{})});
+  const auto status = shared<LfibHwStatus>("mpls/systemLfibHwStatus");
+  hardware.routeIs(100);
+  for (uint32_t label = 100; label < 120; ++label) {
+    evpn.routeIs(label, viaSet);
+    idle();
+    hardware.status->viaSetIs({viaSet, label % 2 == 0});
+    const auto info = status->viaSetFind(viaSet);
+    ASSERT_TRUE(info) << label;
+    EXPECT_EQ(info->isProgrammed(), label % 2 == 0);
+  }
+  hardware.routeIs(100, false);
+  EXPECT_EQ(status->viaSets(), 0u);
+}
+
 TEST_F(DecapTest, AVrfLabelChangesWhileItsRouteIsWritten) {
   evpn.routeIs(100, evpn.viaSetIs(1, {evpn.viaIs(LfibViaType::mpls, 1, LfibMplsVia{})}));
   idle();

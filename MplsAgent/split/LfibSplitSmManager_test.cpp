@@ -152,9 +152,10 @@ struct Tree : Split {
     for (uint32_t label = 1; label <= labels; ++label) lfib->lfibRouteIs({.routeKey = {label}, .viaSetKey = key});
     scheduler->runFor(5);
   }
-  void viasAre(std::initializer_list<Mpls::LfibViaKey> vias) {
+  void viasAre(std::initializer_list<Mpls::LfibViaKey> vias, std::initializer_list<Mpls::LfibViaKey> backups = {}) {
     LfibViaSet viaSet(key);
     for (const auto& via : vias) viaSet.viaKeyIs(viaSet.viaKeys(), via);
+    for (const auto& via : backups) viaSet.backupViaKeyIs(viaSet.backupViaKeys(), via);
     lfib->viaSetIs(viaSet);
   }
   size_t entries(LfibSplitType split) {
@@ -207,16 +208,18 @@ TEST(LfibSplit, AMulticastRouteStaysWhereItWasUntilItIsProgrammedWhereItGoes) {
   Tree tree(Mpls::LfibViaSetType::multicast, 1);
   const auto& decapVias = tree.status->lfibRouteKeyMcastViaSetKeyDecapViaKeyMap();
   decapVias->linkIs({1}, {tree.key, tree.here});
-  tree.viasAre({tree.here, tree.branch});
+  const Mpls::LfibViaKey backup{Tree::kSource, Mpls::LfibViaType::mpls, 4};
+  tree.lfib->mplsViaIs({.viaKey = backup});
+  tree.viasAre({tree.here, tree.branch}, {backup});
   tree.transitStatus->unprogrammedRouteIs({{1}});
-  EXPECT_EQ(tree.entries(transit), 4u);
+  EXPECT_EQ(tree.entries(transit), 5u);
   EXPECT_EQ(tree.entries(decap), 3u);  // nothing is said of the via
   tree.transitStatus->mcastViaIs({{tree.key, tree.here}, true});
   EXPECT_EQ(tree.entries(decap), 0u);
 
   tree.viasAre({tree.here});
   tree.lfib->mplsViaDel(tree.branch);
-  EXPECT_EQ(tree.entries(transit), 4u);
+  EXPECT_EQ(tree.entries(transit), 5u);
 
   // Decapsulation never reports a route into VLANs, so there is nothing to wait for.
   const Mpls::LfibViaKey vlans{Tree::kSource, Mpls::LfibViaType::evpnVlanAware, 3};
