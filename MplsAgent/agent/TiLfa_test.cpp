@@ -624,11 +624,15 @@ TEST_P(TiLfaEndsTest, AfterACrashNoRouteLeadsIntoAnothersTunnel) {
   expectProtected(1);
 }
 
-// The restart has removed the tunnels, and the crash comes before any label route has changed.
+// The outputs trail the tunnels by a turn of the loop, and the crash comes in between.
 TEST_P(TiLfaEndsTest, ARouteWhoseTunnelWentBeforeTheCrashLeadsIntoNoOther) {
-  restart();
+  host.scheduler()->sliceIs(1);
+  ring.igp.disable();
+  while (backups->entrys()) ASSERT_TRUE(runNext());
+  ASSERT_EQ(way(100000 + kFirstIndex + GetParam() - 1), "missing tunnel");
   crash();
   ring.igp.prefixSegmentDel(prefix(0));
+  ring.igp.enable(ring.router(1), {100000, 2000});
   start();
   expectProtected(1);
 }
