@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "platform/mpls/types/FibVia.h"
+#include "platform/fib/FibVia.h"
 #include "platform/mpls/types/FwdEqvClass.h"
 #include "platform/trace/Ringlog.h"
 #include "platform/trace/Trace.h"

@@ -1,8 +1,8 @@
 #pragma once
 #include <vector>
 
+#include "platform/fib/FibVia.h"
 #include "platform/fib/ForwardingStatus.h"
-#include "platform/mpls/types/FibVia.h"
 #include "testbed/Text.h"
 
 namespace Testbed {

@@ -1,7 +1,7 @@
 #pragma once
+#include "platform/fib/FibVia.h"
 #include "platform/kiv/Attributes.h"
 #include "platform/kiv/value/SmallSet.h"
-#include "platform/mpls/types/FibVia.h"
 #include "platform/mpls/types/FwdEqvClass.h"
 #include "platform/routing/MetricPref.h"
 

@@ -3,10 +3,10 @@
 
 #include "MplsAgent/state/DedupTunnelTable.h"
 #include "platform/fib/FecId.h"
+#include "platform/fib/FibVia.h"
 #include "platform/kiv/value/Interned.h"
 #include "platform/kiv/value/SmallSet.h"
 #include "platform/mpls/bindings/FecLabelSet.h"
-#include "platform/mpls/types/FibVia.h"
 #include "platform/mpls/types/RouterId.h"
 #include "platform/routing/MetricPref.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 #include "MplsAgent/state/Ptr.h"
 #include "platform/fib/FecId.h"
+#include "platform/fib/FibVia.h"
 #include "platform/kiv/Attributes.h"
 #include "platform/kiv/value/SmallSet.h"
-#include "platform/mpls/types/FibVia.h"
 #include "platform/mpls/types/FwdEqvClass.h"
 
 namespace MplsAgent {

@@ -1,7 +1,7 @@
 #pragma once
 #include "platform/cspf/PqIdx.h"
+#include "platform/fib/FibVia.h"
 #include "platform/kiv/Attributes.h"
-#include "platform/mpls/types/FibVia.h"
 #include "platform/mpls/types/RouterId.h"
 
 namespace MplsAgent {

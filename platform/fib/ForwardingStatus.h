@@ -2,9 +2,9 @@
 #include <array>
 
 #include "platform/fib/FecId.h"
+#include "platform/fib/FibVia.h"
 #include "platform/kiv/value/SmallArray.h"
 #include "platform/memtab/Table.h"
-#include "platform/mpls/types/FibVia.h"
 #include "platform/zonet/MplsLabel.h"
 
 // The adjacencies of the FIB: where packets leave. Many routes (platform/fib/RouteStatus.h) share one, and name it by

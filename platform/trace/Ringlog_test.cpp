@@ -11,10 +11,10 @@
 #include <fstream>
 #include <random>
 
+#include "platform/fib/FibVia.h"
 #include "platform/kiv/value/SmallArray.h"
 #include "platform/lumo/Report.h"
 #include "platform/mpls/lfib/LfibKeys.h"
-#include "platform/mpls/types/FibVia.h"
 #include "platform/mpls/types/FwdEqvClass.h"
 #include "platform/mpls/types/RouterId.h"
 #include "platform/trace/RingWriter.h"

@@ -4,11 +4,11 @@
 
 #include <unordered_set>
 
+#include "platform/fib/FibVia.h"
 #include "platform/kiv/value/SmallArray.h"
 #include "platform/kiv/value/SmallSet.h"
 #include "platform/kiv/value/Text.h"
 #include "platform/mpls/commonlib/LabelBindingTable.h"
-#include "platform/mpls/types/FibVia.h"
 #include "platform/mpls/types/FwdEqvClass.h"
 #include "platform/mpls/types/RouteKey.h"
 #include "platform/mpls/types/RouterId.h"

@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "platform/fib/FecId.h"
-#include "platform/mpls/types/FibVia.h"
+#include "platform/fib/FibVia.h"
 #include "platform/mpls/types/FwdEqvClass.h"
 #include "platform/mpls/types/RouteKey.h"
 #include "platform/mpls/types/RouterId.h"

@@ -1,6 +1,6 @@
 #pragma once
+#include "platform/fib/FibVia.h"
 #include "platform/kiv/Attributes.h"
-#include "platform/mpls/types/FibVia.h"
 #include "platform/mpls/types/RouterId.h"
 
 namespace Mpls {

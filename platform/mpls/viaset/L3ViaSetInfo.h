@@ -1,8 +1,8 @@
 #pragma once
 #include <vector>
 
+#include "platform/fib/FibVia.h"
 #include "platform/memtab/Table.h"
-#include "platform/mpls/types/FibVia.h"
 #include "platform/zonet/IpGenPrefix.h"
 
 // The next hops of BGP's labeled prefixes. Up to a million prefixes share a few via sets, so BGP numbers the sets and

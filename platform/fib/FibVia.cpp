@@ -1,4 +1,4 @@
-#include "platform/mpls/types/FibVia.h"
+#include "platform/fib/FibVia.h"
 
 #include <ostream>
 
