@@ -12,11 +12,22 @@
 
 namespace {
 
-TEST(Toggle, TheFirstAnswerHolds) {
-  const std::string directory = testing::TempDir() + "toggles" + std::to_string(getpid());
-  std::filesystem::create_directory(directory);
-  setenv("TOGGLE_DIR", directory.c_str(), 1);
-  const auto write = [&](const char* text) { std::ofstream(directory + "/Toggle_test.json") << text; };
+class ToggleTest : public testing::Test {
+ protected:
+  ToggleTest() {
+    std::filesystem::create_directory(directory_);
+    setenv("TOGGLE_DIR", directory_.c_str(), 1);
+  }
+  ~ToggleTest() override {
+    unsetenv("TOGGLE_DIR");
+    std::filesystem::remove_all(directory_);
+  }
+
+  const std::string directory_ = testing::TempDir() + "toggles" + std::to_string(getpid());
+};
+
+TEST_F(ToggleTest, TheFirstAnswerHolds) {
+  const auto write = [&](const char* text) { std::ofstream(directory_ + "/Toggle_test.json") << text; };
   const auto on = [](const char* toggle, bool byDefault) {
     return Kiv::getToggleState(toggle, "Toggle_test.json", byDefault);
   };
@@ -36,8 +47,24 @@ TEST(Toggle, TheFirstAnswerHolds) {
     EXPECT_TRUE(on("off", true));
   }
   EXPECT_FALSE(on("off", true));
-  unsetenv("TOGGLE_DIR");
-  std::filesystem::remove_all(directory);
+}
+
+TEST_F(ToggleTest, WithoutReadableFileTheDefaultHolds) {
+  std::filesystem::create_directory(directory_ + "/Directory.json");
+  std::ofstream(directory_ + "/Secret.json") << R"({"on": false})";
+  std::filesystem::permissions(directory_ + "/Secret.json", std::filesystem::perms::none);
+  const uid_t user = geteuid();
+  constexpr uid_t kNobody = 65534;
+  if (user == 0 && seteuid(kNobody) != 0) GTEST_SKIP() << "root can read every file";
+
+  Lumo::ReportedLines reports;
+  EXPECT_TRUE(Kiv::getToggleState("on", "Absent.json"));
+  EXPECT_THAT(reports.take(), testing::IsEmpty());
+  for (const char* file : {"Directory.json", "Secret.json"}) {
+    EXPECT_TRUE(Kiv::getToggleState("on", file));
+    EXPECT_THAT(reports.take(), testing::ElementsAre(testing::HasSubstr(std::string(file) + ": can't read on: ")));
+  }
+  EXPECT_EQ(seteuid(user), 0);
 }
 
 TEST(Log, AFloodAboutOneThingLeavesRoomForOthers) {

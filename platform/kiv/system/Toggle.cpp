@@ -1,9 +1,10 @@
 #include "platform/kiv/system/Toggle.h"
 
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <deque>
 #include <fstream>
-#include <iterator>
 #include <optional>
 #include <string>
 
@@ -36,7 +37,12 @@ bool readToggle(const std::string& toggle, const std::string& file, bool byDefau
   if (!directory) return byDefault;
   const std::string path = std::string(directory) + '/' + file;
   std::ifstream in(path);
-  const std::string text(std::istreambuf_iterator<char>(in), {});
+  std::string text;
+  std::getline(in, text, '\0');  // all of it
+  if (in.bad() || (!in.is_open() && errno != ENOENT)) {
+    Lumo::report(path + ": can't read " + toggle + ": " + std::strerror(errno));
+    return byDefault;
+  }
   const auto value = valueIn(text, toggle);
   if (!value) return byDefault;
   if (*value == "true" || *value == "false") return *value == "true";
