@@ -59,13 +59,14 @@ RingWriter& RingWriter::ofProcess() {
 }
 
 // Touching the part of a mapped file that has been cut off, as log rotation does, is a bus error. The trace under way
-// then goes on in empty memory, whose rings have no room: so the next one takes the slow way, and makes a new file.
+// then goes on in empty memory. No point has a number there: so the next one takes the slow way, and makes a new file.
 void RingWriter::handleBusError(int, siginfo_t* info, void*) {
   const auto offset = reinterpret_cast<uintptr_t>(info->si_addr) - reinterpret_cast<uintptr_t>(writer->header_);
   const int flags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED;
   if (writer->header_ && offset < writer->size_ &&
       mmap(writer->header_, writer->size_, PROT_READ | PROT_WRITE, flags, -1, 0) != MAP_FAILED) {
     writer->cutOff_ = 1;
+    ++writer->file_;
     return;
   }
   sigaction(SIGBUS, &formerBusAction, nullptr);
@@ -94,7 +95,7 @@ void RingWriter::open(const std::string& path, const Ringlog::Sizes& sizes) {
   for (int level = 0; level < kLevels; ++level) {
     auto& ring = header_->rings[level];
     ring.size = std::max<uint64_t>(sizes[level], 1) * 1024;
-    rings_[level] = {begin, 0, &ring};
+    rings_[level] = {begin, ring.size - kMaxRecord, 0, &ring};
     begin += ring.size;
   }
   addPoint("?", "?: ", "", "");
@@ -129,15 +130,21 @@ void RingWriter::close() {
 inline char* RingWriter::begin(Point& point, const char* text, void (*addForm)(std::string&)) {
   const Ring& ring = rings_[point.level];
   const uint64_t end = ring.state->end;
-  if (point.file != file_ || end + kMaxRecord > ring.state->size) [[unlikely]]
+  // Also when it is 0: the ring is new, or somebody has emptied the file.
+  if (point.file != file_ || end - 1 >= ring.lastPlace) [[unlikely]]
     return beginSlowly(point, text, addForm);
-  record_ = ring.begin + end;
+  return beginAt(ring.begin + end, point);
+}
+
+inline char* RingWriter::beginAt(char* place, const Point& point) {
+  record_ = place;
   std::memcpy(record_, &kZeros, sizeof(kZeros));
   return record_ + (point.isHandler ? sizeof(kZeros) : 0);
 }
 
 char* RingWriter::beginSlowly(Point& point, const char* text, void (*addForm)(std::string&)) {
-  if (cutOff_) {
+  // What has been cut off need not have been touched yet, and something else may stand in the file by now.
+  if (cutOff_ || std::memcmp(header_->mark, kRingFileMark, sizeof(kRingFileMark)) != 0) {
     const std::string path = path_;
     Lumo::report("the trace file " + path + " has been cut off, and begins anew");
     unlink(path.c_str());
@@ -151,12 +158,12 @@ char* RingWriter::beginSlowly(Point& point, const char* text, void (*addForm)(st
     describe(point, form);
   }
   Ring& ring = rings_[point.level];
-  if (ring.state->end + kMaxRecord > ring.state->size) {
+  if (ring.state->end > ring.lastPlace) {
     publish(ring.state->lapEnd, ring.state->end);
     publish(ring.state->end, 0);
     ++ring.lap;
   }
-  return begin(point, text, addForm);
+  return beginAt(ring.begin + ring.state->end, point);
 }
 
 inline void RingWriter::end(const Point& point, char* end, RecordPlace* place) {

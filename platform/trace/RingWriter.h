@@ -28,6 +28,7 @@ class RingWriter {
  private:
   struct Ring {
     char* begin;
+    uint64_t lastPlace;  // where a record may begin
     uint64_t lap;
     RingFileHeader::Ring* state;
   };
@@ -35,6 +36,7 @@ class RingWriter {
   char* map(const std::string& path, size_t size);
   static void handleBusError(int signal, siginfo_t* info, void* context);
   char* beginSlowly(Point& point, const char* text, void (*addForm)(std::string&));
+  char* beginAt(char* place, const Point& point);
   void describe(Point& point, const std::string& form);
   bool addPoint(std::string_view module, std::string_view beginning, std::string_view text, std::string_view form);
   uint64_t ticks();

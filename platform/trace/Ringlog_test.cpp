@@ -113,6 +113,20 @@ TEST_F(RinglogTest, AFileThatIsEmptiedBeginsAnew) {
   EXPECT_THAT(messages(content("a.rl")), ElementsAre(HasSubstr("afterwards")));
 }
 
+TEST_F(RinglogTest, AFileOfWhichLittleIsLeftBeginsAnew) {
+  open("a.rl");
+  const auto trace = [](std::string_view when) { TRACE_DECISION(when); };
+  for (const std::string& left : {std::string("\n"), content("a.rl").substr(0, 100), std::string(1000, 'x')}) {
+    trace("before");
+    std::ofstream(folder_ / "a.rl") << left;
+    Lumo::ReportedLines errors;
+    trace("under way");
+    trace("afterwards");
+    EXPECT_THAT(errors.take(), ElementsAre(HasSubstr("cut off"))) << left;
+    EXPECT_THAT(messages(content("a.rl")), testing::Contains(HasSubstr("afterwards"))) << left;
+  }
+}
+
 TEST_F(RinglogTest, EveryLevelKeepsItsNewestMessages) {
   open("a.rl");
   TRACE_AT(1, "rare");
