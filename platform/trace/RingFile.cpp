@@ -25,13 +25,21 @@ class RingFileReader {
       readRing(level, ring, part(begin, ring.size));
       begin += ring.size;
     }
-    std::stable_sort(lines_.begin(), lines_.end(), [](auto& a, auto& b) { return a.time < b.time; });
-    return std::move(lines_);
+    // Not the lines by their time: within a nanosecond, there may be several.
+    std::sort(records_.begin(), records_.end(), [](auto& a, auto& b) { return a.end.ticks < b.end.ticks; });
+    std::vector<Line> lines;
+    for (const Record& record : records_) lines.push_back(line(record));
+    return lines;
   }
 
  private:
   struct Point {
     std::string_view module, beginning, text, form;
+  };
+  struct Record {
+    int level;
+    RecordEnd end;
+    std::string_view content;
   };
 
   std::string_view part(uint64_t begin, uint64_t size) const {
@@ -68,7 +76,7 @@ class RingFileReader {
         continue;
       }
       end -= record.size;
-      addLine(level, record, bytes.substr(end, record.size - sizeof(record)));
+      records_.push_back({level, record, bytes.substr(end, record.size - sizeof(record))});
     }
   }
 
@@ -78,7 +86,8 @@ class RingFileReader {
            record.ticks >= header_.startTicks;
   }
 
-  void addLine(int level, const RecordEnd& record, std::string_view content) {
+  Line line(const Record& entry) const {
+    auto [level, record, content] = entry;
     auto& point = points_[record.point];
     uint64_t duration = 0;
     if (record.isHandler) {
@@ -94,7 +103,7 @@ class RingFileReader {
       message += duration ? text : " (not finished)";
     }
     uint64_t time = static_cast<uint64_t>(header_.startTime) + nanoseconds(record.ticks - header_.startTicks);
-    lines_.push_back({static_cast<int64_t>(time), std::string(point.module), level, std::move(message)});
+    return {static_cast<int64_t>(time), std::string(point.module), level, std::move(message)};
   }
 
   int64_t nanoseconds(uint64_t ticks) const {
@@ -105,7 +114,7 @@ class RingFileReader {
   std::string_view file_;
   RingFileHeader header_;
   std::vector<Point> points_;
-  std::vector<Line> lines_;
+  std::vector<Record> records_;
 };
 
 }  // namespace

@@ -82,6 +82,21 @@ TEST_F(RinglogTest, ReaderPrintsWhatWasTraced) {
   EXPECT_THAT(lines[5].message, testing::EndsWith("xxx|1"));
 }
 
+// Many of them fall into one nanosecond.
+TEST_F(RinglogTest, MessagesOfAllLevelsStandInTheOrderOfTheirTraces) {
+  open("a.rl");
+  [] {
+    TRACE_HANDLER();
+    for (int i = 1; i < 100; i += 2) {
+      TRACE_DECISION(i);
+      TRACE_AT(1, i + 1);
+    }
+  }();
+  const auto all = messages(content("a.rl"));
+  ASSERT_EQ(all.size(), 101u);
+  for (int i = 1; i <= 100; ++i) EXPECT_THAT(all[i], testing::EndsWith(": " + std::to_string(i)));
+}
+
 TEST_F(RinglogTest, TheProgramFormsTheTextFromTheFileAlone) {
   open("a.rl");
   TRACE_DECISION(Mpls::FwdEqvClass("2001:db8::/32 algorithm 128"), Mpls::RouterId{.rtrIdValue = {2, 2, 2, 2}},
