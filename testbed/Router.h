@@ -47,7 +47,7 @@ class Router {
   void idle() { host.scheduler()->runUntilIdle(); }
   void runFor(Kiv::Seconds time) { host.scheduler()->runFor(time); }
   // The answer to the operator's command.
-  std::string dump() { return host.command(kAgent, "MplsCli", "DUMP_GR_STATE"); }
+  std::string dump() { return host.command(kAgent, "MplsCli", "DUMP_GR_STATE").value_or(""); }
 
   // What is at a path of the central database, or of shared memory. It can be written, whoever owns it.
   template <class T>

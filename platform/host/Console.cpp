@@ -6,21 +6,22 @@
 
 namespace AgentBase {
 
-std::string execute(Host& host, const std::string& line) {
+std::optional<std::string> execute(Host& host, const std::string& line) {
   std::istringstream words(line);
   std::string verb, first, second;
   words >> verb >> first >> second;
 
+  bool done = true;
   if (verb == "load")
-    host.load(first);
+    done = host.load(first);
   else if (verb == "start")
-    host.start(first, second);
+    done = host.start(first, second);
   else if (verb == "stop")
-    host.stop(first);
+    done = host.stop(first);
   else if (verb == "restart")
-    host.stop(first) && host.start(first);
+    done = host.stop(first) && host.start(first);
   else if (verb == "crash")
-    host.crash(first);
+    done = host.crash(first);
   else if (verb == "switchover")
     host.switchover();
   else if (verb == "send") {
@@ -28,9 +29,11 @@ std::string execute(Host& host, const std::string& line) {
     words.get();  // the blank before it
     std::getline(words, command);
     return host.command(first, second, command);
-  } else if (!verb.empty())
+  } else if (!verb.empty()) {
     Lumo::report("unknown line \"" + line + "\": it begins with load, start, stop, restart, crash, switchover or send");
-  return "";
+    done = false;
+  }
+  return done ? std::optional<std::string>("") : std::nullopt;
 }
 
 }  // namespace AgentBase

@@ -26,8 +26,9 @@ Host::~Host() {
 }
 
 bool Host::load(const std::string& library) {
-  if (dlopen(library.c_str(), RTLD_NOW)) return true;
-  Lumo::report("can't load library " + library + ": " + dlerror());
+  if (!library.empty() && dlopen(library.c_str(), RTLD_NOW)) return true;
+  Lumo::report(library.empty() ? "can't load a library without a name"
+                               : "can't load library " + library + ": " + dlerror());
   return false;
 }
 
@@ -94,21 +95,22 @@ void Host::switchover() {
   }
 }
 
-std::string Host::command(const std::string& agent, const std::string& callback, const std::string& command) {
+std::optional<std::string> Host::command(const std::string& agent, const std::string& callback,
+                                         const std::string& command) {
   const Place* place = running(agent);
-  if (!place) return "";
+  if (!place) return std::nullopt;
   const auto& callbacks = place->agent->commandRequestDir().agentCommandCallback();
   const auto found = callbacks.find(callback);
   if (found == callbacks.end()) {
     std::string others;
     for (const auto& [name, other] : callbacks) others += " " + name + " (" + other->commandType() + ")";
     Lumo::report("agent " + agent + " has no command callback " + callback + ", only:" + others);
-    return "";
+    return std::nullopt;
   }
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), std::fclose);
   if (!file) {
     Lumo::report("no temporary file for the answer of agent " + agent);
-    return "";
+    return std::nullopt;
   }
   found->second->handleCommand(fileno(file.get()), command);
   std::rewind(file.get());

@@ -1,5 +1,6 @@
 #pragma once
 #include <map>
+#include <optional>
 #include <string>
 
 #include "platform/host/CAgent.h"
@@ -42,7 +43,7 @@ class Host {
   void switchover();
 
   // Sends a command to one of the agent's callbacks and returns the answer.
-  std::string command(const std::string& agent, const std::string& callback, const std::string& command);
+  std::optional<std::string> command(const std::string& agent, const std::string& callback, const std::string& command);
 
   const Ptr<Zok::TaskScheduler>& scheduler() const { return scheduler_; }
   // Stands in for the forwarding driver, and has the commands that agents gave it.

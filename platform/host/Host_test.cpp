@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <pty.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -77,17 +78,26 @@ TEST_F(HostTest, WhatCantBeDoneIsNamedAndDisturbsNothing) {
           std::string("agent Mpls can't mount ") + kInfoPath + " as Mpls::RoutingInfo: it holds a Kiv::Dir");
 
   refuses(host_.load("libNowhere.so"), "can't load library libNowhere.so");
+  refuses(host_.load(""), "without a name");
   refuses(host_.start("Ldp"), "can't start agent Ldp: it needs a type");
   refuses(host_.start("Ldp", "Ldp::Agent"), "can't start agent Ldp: no loaded library has the type Ldp::Agent");
   refuses(host_.start("Ldp", "Kiv::Dir"), "agent Ldp: Kiv::Dir is no agent");
   refuses(host_.start("Mpls"), "agent Mpls: it runs already");
   refuses(host_.stop("Ldp"), "agent Ldp does not run");
   refuses(host_.crash("Ldp"), "agent Ldp does not run");
-  refuses(!host_.command("Mpls", "Web", "changes").empty(),
+  refuses(host_.command("Mpls", "Web", "changes").has_value(),
           "agent Mpls has no command callback Web, only: Cli (debug)");
 
   host_.corestore()->entity<Ldp::LdpStatusColl>("mpls/ldp/ldpStatusColl")->grStatusIs("red");
   EXPECT_EQ(host_.command("Mpls", "Cli", "changes"), "changes: 2");
+}
+
+// As an installed host does.
+TEST_F(HostTest, FindsLibrariesBesideItsOwn) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer's dlopen searches elsewhere";
+#endif
+  EXPECT_TRUE(host_.load("libhost_test_LdpAgent.so"));
 }
 
 // The program itself, as a process of its own. Its input and both outputs lead here, unless the shell redirects them.
@@ -157,6 +167,45 @@ TEST(Agenthost, DoesWhatItsLinesSayUntilASignalEndsItCleanly) {
     EXPECT_EQ(host.hearRest(), "");
     EXPECT_EQ(host.exitStatus(), 0);
   }
+}
+
+TEST(Agenthost, EndsWhenAnArgumentCantBeDone) {
+  for (const std::string line : {"load", "load libNowhere.so", "start Ldp", "stop Ldp", "send Mpls Web x", "sing"}) {
+    Agenthost host({"load " + library("MplsAgent"), "start Mpls HostTest::MplsAgent", line, "send Mpls Cli x"});
+    EXPECT_THAT(host.hear(), testing::ContainsRegex("can't|does not run|no command|unknown line")) << line;
+    host.signal(SIGTERM);  // lest it runs on
+    EXPECT_EQ(host.hearRest(), "driver: mpls_enable 0\n") << line;
+    EXPECT_EQ(host.exitStatus(), 1) << line;
+  }
+}
+
+TEST(Agenthost, TellsItsUsage) {
+  Agenthost host({"--help"});
+  ASSERT_EQ(host.hear(), "usage: agenthost [LINE...]");
+  EXPECT_THAT(host.hearRest(), HasSubstr("send AGENT CALLBACK"));
+  EXPECT_EQ(host.exitStatus(), 0);
+}
+
+// Started with "&", it neither takes what is typed nor is stopped by it. Brought to the foreground, it answers.
+TEST(Agenthost, LeavesTheTerminalToTheForeground) {
+  int terminal = -1;
+  const std::string load = "load " + library("MplsAgent");
+  const pid_t shell = forkpty(&terminal, nullptr, nullptr, nullptr);
+  if (shell == 0) {
+    execlp("bash", "bash", "-mc", R"("$0" "$@" & sleep 0.5; jobs -s; fg)", BIN_DIR "/agenthost", load.c_str(),
+           "start Mpls HostTest::MplsAgent", nullptr);
+    _exit(1);
+  }
+  const std::string typed = "send Mpls Cli heard\n";
+  ASSERT_EQ(write(terminal, typed.data(), typed.size()), ssize_t(typed.size()));
+  std::string shown;
+  for (char c; shown.find("heard: 1") == shown.npos && read(terminal, &c, 1) == 1;) shown += c;
+  EXPECT_THAT(shown, testing::Not(HasSubstr("Stopped")));
+  EXPECT_EQ(write(terminal, "\x03", 1), 1);  // Ctrl-C
+  int status = -1;
+  waitpid(shell, &status, 0);
+  EXPECT_EQ(status, 0) << shown;
+  close(terminal);
 }
 
 TEST(Agenthost, EndsCleanlyWhateverItsInputAndOutputDo) {

@@ -13,18 +13,21 @@
 #include "platform/host/Console.h"
 #include "platform/lumo/Report.h"
 
-// agenthost [LINE...]: runs agents until SIGTERM or SIGINT comes, and ends them cleanly then. Its arguments, and what
-// it reads from standard input, are lines as Console.h has them:
-//
-//   agenthost "load bin/libMplsAgent.so" "start Mpls MplsAgent::Agent"
-//
-// Answers and the commands to the forwarding driver go to standard output, errors to standard error. A reader that
-// has stopped reading holds up the agents, but not their end.
+// The program `agenthost`. Answers and the commands to the forwarding driver go to standard output, errors to standard
+// error. A reader that has stopped reading holds up the agents, but not their end.
 namespace {
 using Kiv::Seconds;
 
+constexpr char kUsage[] = R"(usage: agenthost [LINE...]
+Runs agents until SIGTERM or SIGINT comes, and ends them cleanly then. It does what its arguments say, and after them
+the lines of its standard input. An argument that can't be done ends it with status 1.
+%s
+For example: agenthost "load libMplsAgent.so" "start Mpls MplsAgent::Agent"
+)";
+
 constexpr size_t kLongestLine = size_t{64} * 1024;
-constexpr Seconds kSlice = 0.01;  // for which a task may keep the loop to itself
+constexpr Seconds kSlice = 0.01;        // for which a task may keep the loop to itself
+constexpr Seconds kBackgroundWait = 1;  // until it looks whether it has come to the foreground
 
 volatile std::sig_atomic_t stopped = 0, printed = 0;
 
@@ -69,25 +72,33 @@ Seconds realTime() {
   return std::chrono::duration<Seconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
+// What is typed at the terminal is then for others.
+bool inBackground() {
+  const pid_t foreground = tcgetpgrp(STDIN_FILENO);
+  return foreground >= 0 && foreground != getpgrp();
+}
+
 class Input {
  public:
   // Waits for that long at most. Calls f with each line that has come.
   template <class F>
   void wait(Seconds time, F f) {
-    time = std::clamp(time, 0.0, 3600.0);
+    const bool listens = open_ && !inBackground();
+    time = std::clamp(time, 0.0, open_ && !listens ? kBackgroundWait : 3600.0);
     const timespec limit = {static_cast<time_t>(time), static_cast<long>((time - static_cast<time_t>(time)) * 1e9)};
     fd_set readable;
     FD_ZERO(&readable);
-    if (open_) FD_SET(STDIN_FILENO, &readable);
+    if (listens) FD_SET(STDIN_FILENO, &readable);
     sigset_t usual;
     sigprocmask(SIG_BLOCK, &signals_, &usual);  // none is lost between the look at `stopped` and the wait
-    const int ready = stopped ? 0 : pselect(open_ ? 1 : 0, &readable, nullptr, nullptr, &limit, &usual);
+    const int ready = stopped ? 0 : pselect(listens ? 1 : 0, &readable, nullptr, nullptr, &limit, &usual);
     if (ready < 0 && errno == EBADF) open_ = false;  // there never was any input
     sigprocmask(SIG_SETMASK, &usual, nullptr);
     if (ready <= 0) return;
 
     char text[4096];
     const ssize_t size = read(STDIN_FILENO, text, sizeof(text));
+    if (size < 0 && inBackground()) return;  // it was sent there during the wait
     open_ = size > 0;
     for (const char c : open_ ? std::string_view(text, size) : "\n") take(c, f);  // the last line may lack its end
   }
@@ -131,7 +142,7 @@ void run(AgentBase::Host& host, Input& input) {
     printCommands(*host.driver());
     input.wait(busy ? 0 : scheduler.nextDue() - realTime(), [&](const std::string& line) {
       scheduler.currentTimeIs(realTime());  // it may have come after a long wait
-      print(execute(host, line));
+      print(execute(host, line).value_or(""));
     });
   }
 }
@@ -139,18 +150,28 @@ void run(AgentBase::Host& host, Input& input) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  if (count == 2 && std::strcmp(arguments[1], "--help") == 0) {
+    std::printf(kUsage, AgentBase::kLines);
+    return 0;
+  }
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   std::signal(SIGPIPE, SIG_IGN);
+  std::signal(SIGTTIN, SIG_IGN);  // a read in the background of a terminal fails, and doesn't stop the agents
   Input input;
+  bool done = true;
   Lumo::Ptr<Zok::IoctlDrvFab> driver;
   {
     AgentBase::Host host;
     driver = host.driver();
     host.scheduler()->sliceTimeIs(kSlice);
     host.scheduler()->currentTimeIs(realTime());
-    for (int i = 1; i < count; ++i) print(execute(host, arguments[i]));
-    run(host, input);
+    for (int i = 1; done && i < count; ++i) {
+      const auto answer = execute(host, arguments[i]);
+      done = answer.has_value();
+      print(answer.value_or(""));
+    }
+    if (done) run(host, input);
   }
   printCommands(*driver);
-  return 0;
+  return done ? 0 : 1;
 }

@@ -110,10 +110,26 @@ TEST_F(RinglogTest, TheProgramFormsTheTextFromTheFileAlone) {
   EXPECT_EQ(ringlog("a.rl >text"), 0);
   EXPECT_THAT(content("text"), testing::EndsWith(": 2001:db8::/32 algorithm 128 2.2.2.2:0 (ldp 77 7) Ethernet1 [(none "
                                                  "none 2 0) (none none 3 0)] -7 0.25 a [2J \n"));
-  EXPECT_EQ(ringlog("."), 1);
-  EXPECT_THAT(content("errors"), HasSubstr("can't read ."));
-  EXPECT_EQ(ringlog("a.rl >/dev/full"), 1);
-  EXPECT_THAT(content("errors"), HasSubstr("can't write"));
+  EXPECT_EQ(ringlog("--help >text"), 0);
+  EXPECT_THAT(content("text"), StartsWith("usage: ringlog FILE"));
+  EXPECT_EQ(ringlog("a.rl 1 RinglogTest >text"), 0);
+  EXPECT_EQ(content("text") + content("errors"), "");
+
+  const struct {
+    const char* arguments;
+    int status;
+    const char* error;
+  } refused[] = {
+      {".", 1, "can't read ."},
+      {"a.rl >/dev/full", 1, "can't write"},
+      {"a.rl RinglogTest", 2, "and not \"RinglogTest\""},
+      {"a.rl ''", 2, "levels are digits"},
+      {"a.rl 9 Ringlog", 1, "no messages of module Ringlog in a.rl"},
+  };
+  for (const auto& each : refused) {
+    EXPECT_EQ(ringlog(each.arguments), each.status) << each.arguments;
+    EXPECT_THAT(content("errors"), HasSubstr(each.error));
+  }
 }
 
 TEST_F(RinglogTest, AFileThatIsEmptiedBeginsAnew) {

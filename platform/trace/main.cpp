@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -14,13 +15,21 @@ static bool read(const char* path, std::string& content) {
   return complete;
 }
 
-// Prints a ring file as text: ringlog FILE [LEVELS [MODULE]]
+// Prints a ring file as text.
 int main(int count, char** arguments) {
-  if (count < 2 || count > 4) {
-    std::fprintf(stderr,
+  const bool help = count == 2 && std::strcmp(arguments[1], "--help") == 0;
+  if (help || count < 2 || count > 4) {
+    std::fprintf(help ? stdout : stderr,
                  "usage: ringlog FILE [LEVELS [MODULE]]\n"
                  "Prints the messages of a ring file in the order of time: all, or those of some levels (\"89\")\n"
                  "or of one module.\n");
+    return help ? 0 : 2;
+  }
+  constexpr char kAllLevels[] = "0123456789";
+  const char* levels = count > 2 ? arguments[2] : kAllLevels;
+  const char* module = count > 3 ? arguments[3] : nullptr;
+  if (!*levels || levels[std::strspn(levels, kAllLevels)]) {
+    std::fprintf(stderr, "ringlog: levels are digits, such as 89, and not \"%s\"\n", levels);
     return 2;
   }
   std::string file;
@@ -28,12 +37,14 @@ int main(int count, char** arguments) {
     std::fprintf(stderr, "ringlog: can't read %s: %s\n", arguments[1], std::strerror(errno));
     return 1;
   }
-  const char* levels = count > 2 ? arguments[2] : "0123456789";
-  const char* module = count > 3 ? arguments[3] : nullptr;
 
   auto lines = Trace::readRingFile(file);
   if (lines.empty()) {
     std::fprintf(stderr, "ringlog: no messages in %s\n", arguments[1]);
+    return 1;
+  }
+  if (module && std::none_of(lines.begin(), lines.end(), [&](auto& line) { return line.module == module; })) {
+    std::fprintf(stderr, "ringlog: no messages of module %s in %s\n", module, arguments[1]);
     return 1;
   }
   for (auto& line : lines)
