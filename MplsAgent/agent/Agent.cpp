@@ -16,7 +16,7 @@ namespace {
 
 TRACE_MODULE("Mpls");
 
-// Answers operators and support tools.
+// Answers the operator's command "send Mpls MplsCli DUMP_GR_STATE".
 class MplsTechSupportExtCommandCallback final : public ::Agent::AgentCommandCallback {
  public:
   explicit MplsTechSupportExtCommandCallback(const Agent* agent)
@@ -79,14 +79,14 @@ void Agent::doStage(const std::string& stageClass, const std::string& stage) {
   }
   const bool complete = ssoStagesHelper_->stageComplete(stage);
   if (first) startAllSms();
-  if (complete) {  // in an earlier life
+  if (complete) {  // by an earlier run of the agent
     TRACE_DECISION("Stage {} already completed. ( Ignored ) ", stage);
     ignoredStageIs(stage);
   } else if (first) {
     TRACE_DECISION("Stage 'RibInitialized' completed.");
     ssoStagesHelper_->doStageComplete(stage);
   }
-  if (!first) mplsAgentRoot_->doStage(stage);  // complete or not, this life has its own routes to wait for
+  if (!first) mplsAgentRoot_->doStage(stage);  // even if complete: this run has yet to make its tunnels and routes
 }
 
 void Agent::dumpState(std::ostream& out, unsigned indentCount) const {
@@ -96,7 +96,7 @@ void Agent::dumpState(std::ostream& out, unsigned indentCount) const {
     out << std::string(indentCount, ' ') << "MplsAgentRoot is not initialized\n";
 }
 
-// Next time, too, it wants to start in stages if there is a switchover.
+// Also records for the host that the agent's next start is to go through the stages if it follows a switchover.
 void Agent::startAllSms() {
   TRACE_HANDLER();
   ctx_->startupStatus->nextStartupModeIs(::Agent::StartupMode::switchover);

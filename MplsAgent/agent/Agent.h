@@ -6,8 +6,9 @@ namespace MplsAgent {
 
 // The MPLS agent as the host knows it.
 //
-// At a normal start all machines run when doMountsComplete() returns. After a switchover to this device they wait for
-// the stage "RibInitialized", when the routes are back; two later stages tell others that the label routes are, too.
+// At a normal start all machines run when doMountsComplete() returns. After a switchover they start with the stage
+// "RibInitialized". By completing the next two, "TunnelTablesReady" and "SystemLfibReady", the agent tells other agents
+// that its tunnels and its label routes are back.
 class Agent : public AgentBase::CAgent {
  public:
   explicit Agent(std::string name) : CAgent(std::move(name)) {}
@@ -16,15 +17,15 @@ class Agent : public AgentBase::CAgent {
   void doMountsComplete() override;
   void doStage(const std::string& stageClass, const std::string& stage) override;
 
-  // The state of the graceful restart, behind so many blanks.
+  // Prints the state of the graceful restart, indented by so many blanks.
   void dumpState(std::ostream& out, unsigned indentCount) const;
 
-  // From doInit() on.
+  // Null before doInit().
   const Ptr<const RootContext>& ctx() const { return ctx_; }
   // Null before the machines run.
   const Ptr<MplsAgentRoot>& mplsAgentRoot() const { return mplsAgentRoot_; }
 
-  // The stages that an earlier life had completed.
+  // The stages that an earlier run of the agent had already completed when this run reached them.
   KIV_SET(std::string, ignoredStage)
 
  private:

@@ -22,7 +22,7 @@ TRACE_MODULE("Mpls");
 
 using NextHops = LfibGenTraits::NextHops;
 
-// The machines follow the way of a FEC, from what finds its next hops to what makes its route.
+// Sets up one bundle: first the machines that find the next hops of its FECs, then those that make the FECs' routes.
 struct BundleSetup {
   void configure() const;
   void runNextHops() const;
@@ -44,7 +44,8 @@ struct BundleSetup {
   const Ptr<FecConfigMap>& fecConfigMap = bundle.fecConfigMap();
   Kiv::Machines& machines = bundle.machines;
   const Ptr<Mpls::ExtraForwardingInfo> forwardingInfo = ctx.mplsApiStatus->extraForwardingInfoIs(bundle.source());
-  // The two links that a graceful restart waits for: the work on FECs and their next hops, and that on their routes.
+  // They count the work that waits on the FECs and their next hops, and on their routes. A graceful restart waits until
+  // there is none (ProducerBacklogSm).
   const Ptr<Zok::Backlog> nextHops = Lumo::make<Zok::Backlog>(ctx.scheduler);
   const Ptr<Zok::Backlog> generation = Lumo::make<Zok::Backlog>(ctx.scheduler);
 };

@@ -27,7 +27,8 @@ namespace MplsAgent {
 
 TRACE_MODULE("Mpls");
 
-// So long at most a graceful restart holds back the sweeps, and with them every withdrawal of a route.
+// How long a graceful restart may keep the sweep gate closed. Until the gate opens, LfibSplitCleanupSm lets no
+// withdrawal of a route reach the hardware.
 static constexpr Kiv::Seconds kSweepLimit = 300;
 
 MplsAgentRoot::MplsAgentRoot(Ptr<const RootContext> context, bool ssoGracefulRestart,
@@ -55,8 +56,25 @@ MplsAgentRoot::MplsAgentRoot(Ptr<const RootContext> context, bool ssoGracefulRes
 
 MplsAgentRoot::~MplsAgentRoot() = default;
 
-// Sets up the agent's machines. On the way of the label routes a machine comes after those that read its output, so
-// they hear of every entry: the split of the merged LFIB, the merge, the label sources. The others follow.
+// Sets up the agent's machines. machines_ also ends them in this order. What matters of it:
+// - gracefulRestartSetup() comes first. It closes the sweep gate, which holds back only the SweepTimers that start
+//   later. If LfibSplitCleanupSm (in LfibSplitSmManager) had started before, the outputs would lose the earlier run's
+//   routes within a minute, whether the label sources have made them again or not.
+// - In srContextSetup(), SrRootSm comes last, for it may set up an IGP as it starts. The IGP's machines need what
+//   SrContext has by then: the LfibNumbers, and the DedupTunnelTable of TunnelTableSm.
+// - SrIgpReactor and TunnelTableSm must also end before SrRootSm, whose end takes the IGPs' contexts out of SrContext.
+//   SrIgpReactor would hear of that, and make this root switch label sources while it is being destroyed. TunnelTableSm
+//   disowns the backup tunnels at its end. Otherwise they would go with the IGPs' machines, while the hardware still
+//   has routes that lead into them.
+// - computeProtocolStatus() creates the LFIBs that decapSetup(), LfibDebugSyncSm and staticRoutesSetup() write.
+//   lfibOf() asserts that they exist.
+// - SrOptimizationSm comes after computeProtocolStatus(). The source isisProxySegment is told only of changes of the
+//   setting optimizeLfibRoutes. If that is off at the start, SrOptimizationSm takes it for a change, and tells the
+//   sources that are on by then.
+// - In staticRoutesSetup(), RouteConfigMergerSm comes before MplsConfigSmManager.
+//
+// The other machines could start in any order, even the split, the merge and the label sources: each begins with what
+// its inputs hold already, and hears of what comes later.
 void MplsAgentRoot::handleInitialized() {
   TRACE_HANDLER();
   if (grState_->ssoGracefulRestart()) gracefulRestartSetup();
@@ -94,7 +112,8 @@ void MplsAgentRoot::handleInitialized() {
   machines_.run<RoutingConfigReactor>(ctx_->routingConfig, ctx_->routing6Config, lfibIpLookupStatus_);
 }
 
-// Before any machine that sweeps.
+// Holds back the removal of what the earlier run has left, and starts the machines that judge when this run has caught
+// up.
 void MplsAgentRoot::gracefulRestartSetup() {
   ctx_->sweepGate->close();
   sweepLimitTimer_.scheduleTaskDelay(kSweepLimit);
@@ -111,8 +130,9 @@ void MplsAgentRoot::gracefulRestartSetup() {
                                 .scheduler = ctx_->scheduler});
 }
 
-// No stage need have waited for the FIB, yet the routes that follow it are only complete when it is. The machines of
-// the restart are still at work inside this notice.
+// Opens the sweep gate when both stages are complete and the FIB has settled. The stages don't always wait for the FIB,
+// but label routes whose next hops come from there are incomplete without it. grSm_ goes in a later turn, because its
+// machines are still at work inside this notice.
 void MplsAgentRoot::handleSsoGrDone() {
   TRACE_HANDLER();
   if (!grState_->ssoGrDone() || !grState_->routeStatusReady() || !grState_->forwardingStatusReady()) return;
@@ -127,7 +147,7 @@ void MplsAgentRoot::removeGrSm() {
   grSm_ = nullptr;
 }
 
-// The reactor also ends first, so the end of the IGPs' machines no longer reaches the root.
+// handleInitialized() says why in this order.
 void MplsAgentRoot::srContextSetup() {
   srContext_->lfibNumbersIs(ctx_->lfibNumbers);
   machines_.run<SrIgpReactor>(srContext_, ctx_->status->lfibMemtabInput(), [this] { computeProtocolStatus(); });
@@ -142,7 +162,7 @@ void MplsAgentRoot::srContextSetup() {
                                                          .adjacencies = ctx_->adjacencies});
 }
 
-// Before any IGP has a context.
+// Runs the machines of TI-LFA: one for the backup tunnels of all IGPs, and one for each IGP.
 void MplsAgentRoot::tiLfaSetup() {
   machines_.run<TiLfa::TunnelTableSm>(
       TiLfa::TunnelTableSm::Inputs{ctx_->memtab.store(), ctx_->transitLfib, ctx_->mplsConfig,
@@ -181,8 +201,8 @@ void MplsAgentRoot::decapSetup() {
                                                         .sweepGate = ctx_->sweepGate});
 }
 
-// The merger is through with what is configured before the manager looks: one that sees no route withdraws all that it
-// has asked the resolver.
+// RouteConfigMergerSm has merged the configured routes when its start returns. If MplsConfigSmManager started before,
+// it would find no route, and withdraw the next-hop requests of the earlier run from the resolver.
 void MplsAgentRoot::staticRoutesSetup() {
   machines_.run<LfibMulticastStaticConfigSmManager>(
       StaticMulticastInputs{ctx_->staticMcastLfib, staticMvpnDecapLfib_, ctx_->adjacencies},
@@ -197,7 +217,7 @@ void MplsAgentRoot::staticRoutesSetup() {
       ctx_->nexthopConfig, ctx_->nexthopStatus, lfibOf(Mpls::LFib::Source::staticMpls), ctx_->scheduler);
 }
 
-// Of a source that is always on.
+// Only for sources that are always on. computeProtocolStatus() must have run.
 Ptr<Mpls::LfibStatus> MplsAgentRoot::lfibOf(Mpls::LFib::Source source) const {
   const auto instance = ctx_->status->lfibColl(source);
   LUMO_ASSERT(instance);
@@ -212,7 +232,8 @@ void MplsAgentRoot::doStage(const std::string& stage) {
   ssoStagesHelper_->doStageComplete(stage);
 }
 
-// What a source does when it comes or goes may wake somebody who changes the configuration.
+// When a label source comes or goes, another agent may react by changing the configuration, which calls this again.
+// protocolStatusRun_ then repeats the set-up after the present one, never inside it.
 void MplsAgentRoot::computeProtocolStatus() {
   TRACE_HANDLER();
   protocolStatusRun_([this] {
@@ -224,7 +245,8 @@ void MplsAgentRoot::computeProtocolStatus() {
   });
 }
 
-// Others learn at once that the agent works, but that it stopped only after what it does in this turn.
+// agentRuntimeStatus tells other agents at once that MPLS is on, but that it is off only in a later turn, when this
+// agent's machines have heard of it.
 void MplsAgentRoot::handleMplsRouting() {
   TRACE_HANDLER();
   const bool enabled = ctx_->mplsConfig->mplsRouting();

@@ -15,20 +15,19 @@ class GracefulRestartSm;
 //
 // A change arrives as a notice of one of the entities in RootContext. computeProtocolStatus() sums up which protocols
 // are on, and LabelSources brings the sources in line. From there the machines of each source, and those that
-// handleInitialized() has set up once for all, work by themselves: each watches what the one before it writes. Whoever
-// looks for what runs, and in which order it was set up, finds all of it in two lists: handleInitialized() here, and
-// lfibGenSourceSetupAlt() for each label source.
+// handleInitialized() has set up once for all, work by themselves: each watches what the one before it writes. Two
+// functions list all machines: handleInitialized() here, and lfibGenSourceSetupAlt() for each label source.
 class MplsAgentRoot final : public Kiv::StateMachine {
  public:
-  // ssoGracefulRestart: this start follows a switchover, and others forward by what an earlier run has published.
+  // ssoGracefulRestart: this start follows a switchover, and the hardware forwards by what an earlier run published.
   // ssoStagesHelper: the stages of the switchover; null at a normal start.
   MplsAgentRoot(Ptr<const RootContext> context, bool ssoGracefulRestart, Ptr<AgentBase::StagesHelper> ssoStagesHelper);
   ~MplsAgentRoot() override;
 
-  // The switchover has reached a stage that is complete when the label routes are back. An earlier life may have
-  // completed it.
+  // The switchover has reached "TunnelTablesReady" or "SystemLfibReady". GracefulRestartSm completes the stage when the
+  // tunnels or the label routes are back; without a graceful restart it is complete at once.
   void doStage(const std::string& stage);
-  // The state of the graceful restart, behind so many blanks.
+  // Prints the state of the graceful restart, indented by so many blanks.
   void dumpState(std::ostream& out, unsigned indent) const { grState_->dumpState(out, indent); }
 
   const Ptr<MplsGrState>& grState() const { return grState_; }
@@ -61,7 +60,8 @@ class MplsAgentRoot final : public Kiv::StateMachine {
   const Ptr<LfibSplitCleanup> splitCleanup_ = Lumo::make<LfibSplitCleanup>("lsc");
   const Ptr<Mpls::LfibStatus> mergedMemtabLfib_ = Lumo::make<Mpls::LfibStatus>("mergedMemtabLfib");
   const Ptr<Mpls::RouteConfig> mplsRouteConfig_ = Lumo::make<Mpls::RouteConfig>("mplsRouteConfig");
-  // The multicast labels that end in a VRF here: found by decap/, made into routes with the static multicast ones.
+  // The multicast labels whose packets also go to a VRF of this router. MvpnDecapSm writes them, and
+  // LfibMulticastStaticConfigSm joins them with the static multicast routes.
   const Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib_ = Lumo::make<Mpls::LfibCorestoreStatus>("staticMvpnDecap");
   const Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus_ = Lumo::make<Mpls::LfibIpLookupStatus>();
   const Ptr<SrContext> srContext_ = Lumo::make<SrContext>();

@@ -65,13 +65,13 @@ struct RootContext final : Lumo::Object {
 
   const std::string agentName;
   const AgentBase::Mounts corestore, memtab;
-  // All work that waits in this agent, whatever others on the same event loop do.
+  // Counts all work that waits in this agent, but not that of other agents on the same event loop.
   const Ptr<Zok::Backlog> backlog;
   const Ptr<Zok::TaskScheduler> scheduler = backlog->scheduler();
-  // Of that work, the import of LDP's bindings, and that of the merge and the split.
+  // Parts of that work: the import of LDP's bindings, and what the merge and the split have to do.
   const Ptr<Zok::Backlog> ldpImportBacklog = Lumo::make<Zok::Backlog>(scheduler);
   const Ptr<Zok::Backlog> outputBacklog = Lumo::make<Zok::Backlog>(scheduler);
-  // Holds back every sweep of what an earlier run has left.
+  // While it is closed, in a graceful restart, no SweepTimer removes what an earlier run has left.
   const Ptr<Zok::SweepGate> sweepGate = Lumo::make<Zok::SweepGate>();
   const Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface;
   const Ptr<Status> status = Lumo::make<Status>("mplsAgentStatus");
@@ -195,7 +195,7 @@ struct RootContext final : Lumo::Object {
   Ptr<const Mpls::LfibStatus> gribiLfib = memtab.read("mpls/protoLfibInputDir/gribi");
   Ptr<const Mpls::LfibStatus> pwLfibInput = memtab.read("mpls/protoLfibInputDir/pseudowire");
 
-  // The LFIBs from which the hardware is programmed, and how far it has come.
+  // The LFIBs from which the hardware is programmed, and the status of what it has programmed.
   Ptr<Mpls::LfibStatus> decapLfib = memtab.write("mpls/decapLfib");
   Ptr<Mpls::LfibStatus> transitLfib = memtab.write("mpls/transitLfib");
   Ptr<Mpls::LfibStatus> pseudowireLfib = memtab.write("mpls/pseudowireLfib");

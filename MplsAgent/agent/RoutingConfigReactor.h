@@ -6,8 +6,8 @@
 
 namespace MplsAgent {
 
-// A packet under the explicit-null label of IPv4 or IPv6 is looked up in the routes of the default VRF, as long as the
-// device forwards packets of that family. The entries stay when the machine ends.
+// Lists the explicit-null labels of IPv4 and IPv6 in LfibIpLookupStatus, each while the device forwards packets of that
+// family: a packet under such a label is looked up in the default VRF. The entries stay when the machine ends.
 class RoutingConfigReactor final : public Kiv::StateMachine {
  public:
   RoutingConfigReactor(Ptr<const Routing::ConfigGen> config, Ptr<const Routing::ConfigGen> config6,

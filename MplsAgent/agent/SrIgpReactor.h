@@ -6,11 +6,11 @@
 
 namespace MplsAgent {
 
-// What the IGPs whose segment routing is on offer to the label sources.
+// The tables that each IGP offers to the label sources while its segment routing is on.
 std::map<LabelProtocol, ProtocolTables> igpProtocolTables(const SrContext& srContext);
 
-// Joins the IGPs to the rest of the agent. The LFIBs of an IGP's adjacency segments take part in the merge while it has
-// a context, and handleProtocolStatus() is called whenever igpProtocolTables() may have changed.
+// Joins the IGPs to the rest of the agent. While an IGP has an SrIgpContext, the LFIBs of its adjacency segments take
+// part in the merge. handleProtocolStatus() is called whenever igpProtocolTables() may have changed.
 class SrIgpReactor final : public Kiv::StateMachine {
  public:
   SrIgpReactor(Ptr<const SrContext> srContext, Ptr<LfibMemtabInput> lfibMemtabInput,

@@ -5,8 +5,8 @@
 
 namespace MplsAgent {
 
-// Tells the label sources of segment routing whether their tunnels, and their routes, may point to adjacencies of the
-// FIB. Both are the operator's choice; tunnels also list their vias while BGP labeled unicast has any route.
+// Tells the label sources of segment routing whether their tunnels, and their routes, may point to an adjacency of the
+// FIB instead of listing its vias. The operator allows it for each; tunnels also may not while `bgpLuLfib` has a route.
 //
 // The row of a source in LfibGenTraits says which changes reach it, and whether it starts with the flags as they stand.
 class SrOptimizationSm final : public Kiv::StateMachine {

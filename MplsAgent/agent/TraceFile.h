@@ -3,8 +3,8 @@
 
 namespace MplsAgent {
 
-// Opens the ring file to which the agent traces. Environment variables have a say: RINGLOG_DISABLE, with any value,
-// that there be none; RLFILE its name; and where there is a RINGLOGDIR, the name doesn't tell the process.
+// Opens the ring file to which the agent traces. Its name is AGENT-PID.rl, or AGENT.rl when RINGLOGDIR names a folder
+// for it; RLFILE gives it another name. If RINGLOG_DISABLE is set, to any value, there is no file.
 void openTraceFile(const std::string& agent);
 
 }  // namespace MplsAgent
