@@ -45,7 +45,7 @@ Ptr<const DedupTunnel> DedupTunnelTable::dedup(const TiLfaTunnelTableEntry& entr
 
 void DedupTunnelTable::handleInsert(TiLfaTunnelTableEntry entry, TunnelId tunnelId) {
   TRACE_DECISION("Adding tunnel {} into the TI-LFA tunnel table", tunnelId);
-  staleTunnels_.erase(tunnelId);  // once the numbers have gone round
+  staleTunnels_.erase(tunnelId);  // idAllocator_ may have gone round, and come to the number of a stale tunnel
   entry.tunnelId = tunnelId;
   tunnelTable_->entryIs(std::move(entry));
 }
@@ -69,7 +69,7 @@ namespace {
 
 constexpr MplsLabel kImplicitNull = MplsLabel::implicitNull;
 
-// What the backup via puts on when the route has popped its label. Nothing when that is too much.
+// The labels that the tunnel's backup via puts on when the route has popped its own. Nothing when they are too many.
 std::optional<Zonet::BoundedMplsLabelStack> getBypassLabelStack(const RepairVia& repairVia, MplsLabel qNodeLabel) {
   Zonet::BoundedMplsLabelStack stack = repairVia.labelStack;
   if (qNodeLabel != kImplicitNull && stack.size() == 1 && stack.top() == kImplicitNull)

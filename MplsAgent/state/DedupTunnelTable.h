@@ -12,7 +12,7 @@ namespace MplsAgent::TiLfa {
 
 using Tunnel::TunnelTable::TiLfaTunnelTableEntry;
 
-// A tunnel of the TI-LFA tunnel table. It stands there, unchanged, for as long as somebody holds this.
+// A tunnel of the TI-LFA tunnel table. It stands there, unchanged, until the last reference to this object goes.
 class DedupTunnel final : public Zok::DedupHandle<DedupTunnel, TiLfaTunnelTableEntry> {
  public:
   DedupTunnel(TiLfaTunnelTableEntry entry, Tunnel::TunnelTable::TunnelId tunnelId)
@@ -29,23 +29,23 @@ class DedupTunnel final : public Zok::DedupHandle<DedupTunnel, TiLfaTunnelTableE
 // The only writer of the TI-LFA tunnel table: all protected routes with the same two vias share a tunnel, whatever
 // their IGP and kind.
 //
-// All packets of a protected route go through its tunnel, so that has to stand for as long as the route may be in the
-// outputs. In a graceful restart these keep routes that are withdrawn until they are cleaned up. Until then, a tunnel
-// that nobody holds any more becomes a stale one.
+// All packets of a protected route go through its tunnel, so the tunnel has to stand for as long as the route may be in
+// the output LFIBs. In a graceful restart these keep withdrawn routes until LfibSplitCleanup lets them go. Until then,
+// a tunnel whose last reference goes is not removed, but becomes stale.
 class DedupTunnelTable final : public Lumo::Object {
  public:
-  // Without a cleanup, nothing has to wait for it.
+  // cleanup: given in a graceful restart only. Without it, a tunnel is removed as soon as its last reference goes.
   explicit DedupTunnelTable(Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable,
                             Ptr<const LfibSplitCleanup> cleanup = nullptr);
 
   // The tunnel with the entry's vias; it is in the table when this returns.
   Ptr<const DedupTunnel> dedup(const TiLfaTunnelTableEntry& entry);
-  // Something that an earlier run has published still leads into this tunnel, so no other may get its number. Tunnels
-  // of other types don't count.
+  // A route or a tunnel that an earlier run has published still leads into this tunnel, so no new tunnel may get its
+  // number. Ignores tunnels that are not of TI-LFA.
   void handleLeftover(Tunnel::TunnelTable::TunnelId tunnelId);
-  // Removes the tunnels that were in the table at the start, and those that nobody has held since.
+  // Removes the tunnels that an earlier run has left in the table, and those that have become stale since.
   void removeStaleTunnels();
-  // From now on the table stays as it is, whoever lets go of a tunnel.
+  // For the end of the agent: from now on a tunnel stays in the table when its last reference goes.
   void disownTunnels() { dedupTable_.disownAll(); }
 
  private:
@@ -69,9 +69,10 @@ struct Backup {
 
 // Protects a via by a repair path whose Q node expects `qNodeLabel`.
 //
-// Where that is the label of the via itself, the route swaps to it as ever and the tunnel adds only the repair stack:
-// all such routes share the tunnel. Otherwise the route pops, and the tunnel puts on the right label for each way.
-// There is no backup when that label does not fit beneath the repair stack.
+// Where that is also the label of the via, the route swaps to it as it would without a backup, and the tunnel adds only
+// the repair stack: all such routes share the tunnel. Otherwise the route pops its label, and the tunnel puts on the
+// label of the via, or, on the repair path, that of the Q node beneath the repair stack. There is no backup when the
+// stack has no room for it.
 Backup computeBackup(DedupTunnelTable& tunnels, const Mpls::Via& primary, const RepairVia& repairVia,
                      Zonet::MplsLabel qNodeLabel);
 

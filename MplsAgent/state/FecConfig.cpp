@@ -58,7 +58,7 @@ bool FecConfig::viaHas(const Mpls::FibVia& via) const {
   return hop && hop->usable;
 }
 
-// A router that comes is announced before the one that it replaces goes, when both are true already.
+// Both routers are counted before either notice, so a watcher of the first one already sees the new state.
 void FecConfig::viaIs(const Mpls::FibVia& via, const Mpls::RouterId& router) {
   const Kiv::Interned now(router);
   Hop& hop = findOrAdd(via);

@@ -14,9 +14,9 @@ namespace MplsAgent {
 
 // What the label routes of one FEC of a label source are made from.
 //
-// Whoever makes them watches changeNum alone: each change that they may depend on is followed by a step of that number.
-// FecConfigSm takes the step for the vias, the metric and everything that it writes itself; any other writer takes it
-// with changeNumInc().
+// LfibGenSm, which makes them, watches only changeNum here. So each change that the routes may depend on is followed by
+// a step of that number. FecConfigSm takes the step for the vias, the metric and everything that it writes itself; any
+// other writer takes it with changeNumInc().
 //
 // There are up to a million for a source, nearly all with one label and few vias. So everything about a via is kept in
 // one place, and the sets that come from it are handed out as copies.
@@ -39,10 +39,10 @@ class FecConfig final : public Kiv::Entity {
   KIV_VALUE(Memtab::Fib::FecId, adjFecId)
   // Whether one of downstreamLsr is in mappedLsr.
   KIV_VALUE(bool, downstreamLsrMappingAvail)
-  // The label routes take the label off and look the packet up; the second, only when the vias fail.
+  // The label routes take the label off and look the packet up in the IP routes: always, or only when the vias fail.
   KIV_VALUE(bool, popAndLookupRoute)
   KIV_VALUE(bool, backupPopAndLookupRoute)
-  uint32_t mappedDownstream_ = 0;  // how many of lsrs_ are both; here, where there is room
+  uint32_t mappedDownstream_ = 0;  // how many of lsrs_ are in both sets; declared here, where it fills a gap
 
  public:
   void changeNumInc(uint32_t steps) { changeNumIs(changeNum() + steps); }
@@ -55,7 +55,8 @@ class FecConfig final : public Kiv::Entity {
   void mappedLsrIs(const Mpls::RouterId& router);
   void mappedLsrDel(const Mpls::RouterId& router);
 
-  // viaAllIntf: the vias of the FEC's route on any interface. Whoever resolves the route writes them.
+  // viaAllIntf: the vias of the FEC's route, whether MPLS is on at their interfaces or not. The machine that finds the
+  // source's next hops writes them: FibSm, LfibL3ViaSetInfoSm or FecConfigRouteSelectorSm.
   KIV_NOTICES(Mpls::FibVia, viaAllIntf)
   Vias viaAllIntf() const;
   bool viaAllIntfHas(const Mpls::FibVia& via) const;
@@ -64,7 +65,7 @@ class FecConfig final : public Kiv::Entity {
   bool viaAllIntfDel(const Mpls::FibVia& via);
   void viaAllIntfDelAll();
 
-  // via: those of them that may carry labels, each with the router behind it. FecConfigSm writes them.
+  // via: those of viaAllIntf where MPLS is on, each with the router behind it. FecConfigSm writes them.
   Vias via() const;
   bool viaHas(const Mpls::FibVia& via) const;
   void viaIs(const Mpls::FibVia& via, const Mpls::RouterId& router);
@@ -79,19 +80,21 @@ class FecConfig final : public Kiv::Entity {
   // Whether one of them is in mappedLsr.
   bool downstreamLsrMapped() const { return mappedDownstream_ > 0; }
 
-  // The FEC's protection by TI-LFA; nobody is told of changes. The repair path that was chosen, and when it was
+  // The FEC's protection by TI-LFA. Changes publish no notice. The repair path that was chosen, and when it was
   // computed:
   Cspf::Lfa::PqIdx repairPathIdx() const { return repair().pathIdx; }
   void repairPathIdxIs(Cspf::Lfa::PqIdx index) { repairIs(&Repair::pathIdx, index); }
   double repairPathLastUpdated() const { return repair().pathLastUpdated; }
   void repairPathLastUpdatedIs(double time) { repairIs(&Repair::pathLastUpdated, time); }
-  // The generator's share in the tunnel that it has made of that path.
+  // The tunnel that LfibGenSm has made of that path, and that this reference keeps in the tunnel table.
   const RepairTunnel& repairTunnel() const { return repair().tunnel; }
   void repairTunnelIs(RepairTunnel tunnel) { repairIs(&Repair::tunnel, std::move(tunnel)); }
-  // The route of a FEC with such a tunnel has changed, and the vias have yet to follow. The generator leaves it alone.
+  // The route of a FEC with such a tunnel has changed, and FibSm has yet to write the new vias. Until then LfibGenSm
+  // leaves the label routes as they are, for they still need the tunnel.
   bool deferProtectedFecProcessing() const { return repair().deferred; }
   void deferProtectedFecProcessingIs(bool defer) { repairIs(&Repair::deferred, defer); }
-  // Thanks to such a tunnel, a via has kept a router that is no longer known. It does until the route is next read.
+  // The router behind a via is no longer known, but because of such a tunnel the via keeps it, until FibSm next reads
+  // the FEC's route.
   bool keepsLostRouter() const { return repair().keepsLostRouter; }
   void keepsLostRouterIs(bool keeps) { repairIs(&Repair::keepsLostRouter, keeps); }
 

@@ -4,8 +4,8 @@
 
 namespace MplsAgent {
 
-// The FECs of one label source: those for which its local label binding table has a binding. A source that
-// stitches leaves out those that are nothing to it: see FecConfigSm.
+// The FECs of one label source: those for which its local label binding table has a binding. A source that stitches may
+// leave out FECs that it can't serve: see FecConfigSm.
 class FecConfigMap final : public Kiv::Entity {
   KIV_VALUE(Mpls::LFib::Source, source)
   KIV_ENTRIES(FecConfig, fecConfig)

@@ -31,14 +31,15 @@ class FecIdInfo final : public Kiv::Entity {
   void viaChangeNumInc(uint32_t steps) { viaChangeNumIs(viaChangeNum() + steps); }
 };
 
-// Which FECs of a label source are routed over which adjacency, both ways: `fecId` names an adjacency for a FEC exactly
-// when that one's record lists it in `route`, and no record lists none.
+// Which FECs of a label source are routed over which adjacency. `fecId` has the adjacency of each FEC, and the
+// adjacency's FecIdInfo lists the FEC in `route`. An adjacency without FECs has no FecIdInfo.
 class FecIdInfoTable final : public Kiv::Entity {
   KIV_ENTRIES(FecIdInfo, fecIdInfo)
   KIV_MAP(Mpls::FwdEqvClass, Memtab::Fib::FecId, fecId)
 
  public:
-  // The FEC is routed over this adjacency now; the default: over none. Returns the record when it is a new one.
+  // The FEC is routed over this adjacency now; a default FecId means over none. Returns the adjacency's FecIdInfo if
+  // this call has created it, else null.
   Ptr<FecIdInfo> routeIs(const Mpls::FwdEqvClass& fec, Memtab::Fib::FecId adjacency);
 };
 

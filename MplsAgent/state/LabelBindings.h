@@ -16,7 +16,7 @@ struct LabelBindings {
 
   Ptr<Mpls::LabelBindingTable> local;
   Ptr<Mpls::LabelBindingTableColl> peers;
-  // Which peer is behind a next hop. An IGP may be late with it, and replace it.
+  // Which peer is behind a next hop. An IGP makes this table itself: it is null until then, and may be replaced later.
   Ptr<Mpls::IntfIpToRouterIdMappingTable> intfIpToId;
 };
 

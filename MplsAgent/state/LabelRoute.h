@@ -29,8 +29,9 @@ void labelRouteIs(Mpls::LfibStatus& lfib, Mpls::LFib::Source source, Mpls::LfibV
   Table::is(lfib, std::move(*via));
 }
 
-// The same with the via that configured() gives. A reader of one of the three writes may change that, and the rest of
-// them then undoes part of the later change; so they are repeated until it has stood throughout.
+// The same with the via that configured() returns. A watcher of one of the three writes may change the configuration,
+// and the remaining writes then overwrite part of the newer route. So all three are repeated until configured() returns
+// the same before and after them.
 template <class Table>
 void syncLabelRoute(Mpls::LfibStatus& lfib, Mpls::LFib::Source source, Mpls::LfibViaType viaType,
                     Zonet::MplsLabel label, auto configured) {

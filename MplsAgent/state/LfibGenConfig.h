@@ -9,11 +9,12 @@
 
 namespace MplsAgent {
 
-// What one label source makes its label routes from. The root fills it; each input is null until then.
+// What one label source makes its label routes from. The set-up of the source (agent/) fills it; each input is null
+// until then.
 class LfibGenConfig final : public Kiv::Entity {
   KIV_VALUE(Ptr<Mpls::LabelBindingTable>, localLabelBindingTable)
   KIV_VALUE(Ptr<Mpls::LabelBindingTableColl>, peerLabelBindingTable)
-  // Once set, it is replaced but never taken away.
+  // Which router is behind a next hop. Once set, the table may be replaced, but is never null again.
   KIV_VALUE(Ptr<Mpls::IntfIpToRouterIdMappingTable>, intfIpToId)
   // The adjacencies of the FIB, where the next hops come from there.
   KIV_VALUE(Ptr<const Memtab::FibGen::ForwardingStatus>, forwardingGenStatus)

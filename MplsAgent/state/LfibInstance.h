@@ -4,8 +4,8 @@
 
 namespace MplsAgent {
 
-// A label source that is switched on, and the LFIB of its own that its producer writes. The LFIB lies in this agent's
-// memory.
+// A label source that is switched on, and an LFIB in this agent's memory, into which this agent's machines write the
+// source's routes. It stays empty when another agent makes the source's LFIB.
 class LfibInstance final : public Kiv::Entity {
  public:
   explicit LfibInstance(Mpls::LFib::Source source) : source_(source) {}

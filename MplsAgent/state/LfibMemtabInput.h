@@ -7,7 +7,7 @@
 namespace MplsAgent {
 
 // The LFIBs that are merged into one: that of each label source which takes part, whether this agent makes it or
-// another one does. The root enters and withdraws them; none is ever null.
+// another one does. LabelSources and SrIgpReactor enter and withdraw them; none is ever null.
 class LfibMemtabInput final : public Kiv::Entity {
  public:
   explicit LfibMemtabInput(std::string name) : name_(std::move(name)) {}

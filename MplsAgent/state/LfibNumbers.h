@@ -7,8 +7,9 @@
 
 namespace MplsAgent {
 
-// Sees to it that no label source gives two vias, or two via sets, one number. When the LFIB of a source ends, or is
-// lost in a crash, its entries are still in other LFIBs for a while. So the next one of the source goes on after them.
+// Sees to it that no label source gives two vias, or two via sets, the same number. When the LFIB of a source ends, or
+// is lost in a crash, copies of its entries stay in the output LFIBs for a while. So the source's next LFIB begins with
+// the numbers after theirs.
 class LfibNumbers final : public Lumo::Object {
  public:
   using Source = Mpls::LFib::Source;

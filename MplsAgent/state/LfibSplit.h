@@ -16,8 +16,8 @@ KIV_ENUM(LfibSplitType, uint8_t, unknownLfib, decap, transit, pseudowire, evpnEt
 inline constexpr LfibSplitType lfibSplitTypes[] = {LfibSplitType::decap, LfibSplitType::transit,
                                                    LfibSplitType::pseudowire, LfibSplitType::evpnEthernetSegmentFilter};
 
-// An entry in a split. The splits of one entry have one hash, and neighbouring entries neighbouring ones, so they are
-// found side by side.
+// An entry, and a split to which it belongs. The hash is that of the entry alone: the pairs of one entry, and those of
+// its neighbours, then lie side by side in a hashed table.
 
 struct ViaSetKeyLfibSplitPair {
   Mpls::LfibViaSetKey viaSetKey;
@@ -78,13 +78,14 @@ class LfibViaSetKeyLfibSplitInfoColl final : public Kiv::Entity {
   KIV_KEY(std::string, name)
 };
 
-// The splits of each route and of each via, with the via sets that put it there.
+// The splits of each route and of each via, with the via sets because of which it is there.
 using LfibRouteKeyLfibSplitInfoColl = Kiv::Relation<RouteKeyLfibSplitPair, Mpls::LfibViaSetKey>;
 using LfibViaKeyLfibSplitInfoColl = Kiv::Relation<ViaKeyLfibSplitPair, Mpls::LfibViaSetKey>;
-// Those of each mapping of VLAN tags, with the vias that put it there.
+// The splits of each mapping of VLAN tags, with the vias because of which it is there.
 using LfibDot1qVlanKeyLfibSplitInfoColl = Kiv::Relation<Dot1qVlanKeyLfibSplitPair, Mpls::LfibViaKey>;
 
-// Whether what an earlier run of the agent has left in the outputs may go, for each kind of entry. It never ends.
+// Whether entries may be removed from the outputs, for each kind of entry. At first they may not, for an earlier run of
+// the agent has left some that are about to be written again. LfibSplitCleanupSm sets the flags, for good.
 class LfibSplitCleanup final : public Kiv::Entity {
  public:
   explicit LfibSplitCleanup(std::string name) : name_(std::move(name)) {}

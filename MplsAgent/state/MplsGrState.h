@@ -17,19 +17,19 @@ inline constexpr char kSystemLfibReady[] = "SystemLfibReady";
 class MplsGrState final : public Kiv::Entity {
   // This start follows a switchover, and what an earlier run has published still stands. The rest matters only then.
   KIV_VALUE(bool, ssoGracefulRestart)
-  // Each stage is asked for, and complete once every producer that it waits for is ready.
+  // Start: the host has called for the stage. Completion: every producer that the stage waits for is ready.
   KIV_VALUE(bool, tunnelTablesReadyStart)
   KIV_VALUE(bool, tunnelTablesReadyCompletion)
   KIV_VALUE(bool, systemLfibReadyStart)
   KIV_VALUE(bool, systemLfibReadyCompletion)
-  // Both are.
+  // Both stages are complete.
   KIV_VALUE(bool, ssoGrDone)
-  // The FIB has settled.
+  // The FIB's routes have settled, and its adjacencies.
   KIV_VALUE(bool, routeStatusReady)
   KIV_VALUE(bool, forwardingStatusReady)
   KIV_ENTRIES(Mpls::LibProducerGrState, libProducerGrColl)
   KIV_ENTRIES(Mpls::LfibProducerGrState, lfibProducerGrColl)
-  // The state of the output LFIBs at systemLfibReadyCompletion.
+  // How many changes the tables of the output LFIBs had seen at systemLfibReadyCompletion.
   KIV_VALUE(uint64_t, decapLfibRouteSeqNum)
   KIV_VALUE(uint64_t, decapViaSetSeqNum)
   KIV_VALUE(uint64_t, decapIpLookupViaSeqNum)
@@ -40,7 +40,7 @@ class MplsGrState final : public Kiv::Entity {
   KIV_VALUE(uint64_t, transitExtFecViaSeqNum)
 
  public:
-  // All of it, a line each, behind so many blanks.
+  // Prints all of it, a line each, indented by so many blanks.
   void dumpState(std::ostream& out, unsigned indent) const;
 };
 

@@ -9,7 +9,7 @@
 
 namespace Memtab::SegmentRouting {
 
-// One repair path has other labels in each algorithm.
+// A repair path, and an algorithm of the IGP. The labels of a path differ from algorithm to algorithm.
 struct PqIdxAlgoKey {
   Cspf::Lfa::PqIdx pqIdx = Cspf::Lfa::kNoPqIdx;
   uint8_t algo = 0;

@@ -41,7 +41,8 @@ class SrIgpContext final : public Kiv::Entity {
   KIV_VALUE(Ptr<Memtab::SegmentRouting::ProtectedSegment>, srProtectedSegment)
   KIV_VALUE(Memtab::Fib::Adjacencies, adjacencies)
 
-  // The labels of this router and of its peers; OSPF has none for IPv6. The backlog counts the work on them.
+  // The label binding tables, llbt of this router, plbt of its peers; OSPF has none for IPv6. The backlog counts the
+  // work on them.
   KIV_MAP(Zonet::AddressFamily, Ptr<Mpls::LabelBindingTable>, llbt)
   KIV_MAP(Zonet::AddressFamily, Ptr<Mpls::LabelBindingTableColl>, plbt)
   KIV_VALUE(Ptr<Zok::Backlog>, labelBindingBacklog)
@@ -81,7 +82,7 @@ class SrContext final : public Kiv::Entity {
   KIV_MAP(std::string, Ptr<SrIgpContext>, srIgpCtx)
   // The backup tunnels of all IGPs. It is there before the first context.
   KIV_VALUE(Ptr<TiLfa::DedupTunnelTable>, dedupTiLfaTunnelTable)
-  // For the LFIBs of adjacency segments. It too is there before the first context.
+  // Numbers the vias in the LFIBs of adjacency segments. It too is there before the first context.
   KIV_VALUE(Ptr<LfibNumbers>, lfibNumbers)
 };
 

@@ -24,11 +24,11 @@ struct SrIgpMplsSource {
 
   constexpr Source pfx(Zonet::AddressFamily af) const { return af == Zonet::AddressFamily::ipv4 ? v4Pfx : v6Pfx; }
   constexpr Source adj(Zonet::AddressFamily af) const { return af == Zonet::AddressFamily::ipv4 ? v4Adj : v6Adj; }
-  // Where it is told which of its segments have a backup.
+  // Where the agent lists for the IGP which of its segments have a backup.
   std::string protectedSegmentPath() const {
     return "segmentrouting/protectedSegments/" + std::string(igpName) + "/default";
   }
-  // Of its published bindings.
+  // The name in "mpls/labelBindingTables/<name>", where the agent publishes the IGP's bindings.
   constexpr std::string_view commonLibTableName(Zonet::AddressFamily af) const {
     return af == Zonet::AddressFamily::ipv4 ? v4TableName : v6TableName;
   }

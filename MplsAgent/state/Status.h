@@ -18,15 +18,16 @@
 namespace MplsAgent {
 
 // What the agent holds from its creation to its end, and the folders share: the label sources that are switched on,
-// where their LFIBs meet, and where the result goes. It is never mounted.
+// where their LFIBs are merged, and the outputs. It is never mounted.
 class Status final : public Kiv::Entity {
  public:
   explicit Status(std::string name) : name_(std::move(name)) {}
 
   KIV_KEY(std::string, name)
-  // An entry is there exactly while its label source is on. The root alone adds and removes them.
+  // The label sources that are on, without those of adjacency segments and of segment-routing policies. Only
+  // LabelSources adds and removes them.
   KIV_ENTRIES(LfibInstance, lfibColl)
-  // From the time that the outputs are mounted.
+  // Null until Agent has mounted the outputs.
   KIV_VALUE(Ptr<const LfibOutput>, lfibOutput)
 
  public:
