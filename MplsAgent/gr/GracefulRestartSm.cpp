@@ -32,7 +32,8 @@ void GracefulRestartSm::doStage(const std::string& stage) {
   maybeStartSystemLfibReady();
 }
 
-// After a crash between the stages the host asks for the second while this life is still at the first.
+// If an earlier run crashed when it had completed only "TunnelTablesReady", the host calls for "SystemLfibReady" while
+// this run is still at the first stage.
 void GracefulRestartSm::maybeStartSystemLfibReady() {
   if (systemLfibReadyRequested_ && in_.grState->tunnelTablesReadyCompletion()) grSm_->doStage(kSystemLfibReady);
 }
@@ -58,7 +59,7 @@ void GracefulRestartSm::handleLibProducer(Source source) {
     machines.run<MplsGrSrFibReadySm>(in_.grState, producer);
 }
 
-// An IGP that has no context any more is about to lose its producers too.
+// If the producer's IGP has no SrIgpContext any more, there is nothing to set up: the producer is about to go too.
 void GracefulRestartSm::maybeSetupGrSrInputReadySm(const Ptr<Mpls::LibProducerGrState>& producer,
                                                    Kiv::Machines& machines) const {
   const Source source = producer->source();

@@ -31,7 +31,7 @@ void InputReadySm::handleStage() {
     TRACE_DECISION("SystemLfibReady stage didn't start yet!");
   } else if (!latch_ && !settled_) {
     latch_ = Kiv::machine<ReadyLatch>(collections_, [this] {
-      const Ptr<InputReadySm> self(this);  // what the mark sets off may end the producer
+      const Ptr<InputReadySm> self(this);  // mark_() may end the producer, and this machine with it
       settled_ = true;
       maybeMarkInputReady();
     });

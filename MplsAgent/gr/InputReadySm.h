@@ -7,11 +7,11 @@
 #include "platform/memtab/ReadyLatch.h"
 #include "platform/mpls/commonlib/LabelBindingTable.h"
 
-// The first link of a producer's chain: whether what other agents publish for it is back.
+// The first link of a producer's chain (see GracefulRestartSm.h): whether what other agents publish for it is back.
 namespace MplsAgent {
 
 // Marks an input as ready when, after a stage has started, its collections have settled and this agent has no work left
-// on reading them. Before the stage their writers may not even have said that they are going to fill them.
+// on reading them. Before the stage, a collection may only seem settled because its writer has not come yet.
 class InputReadySm : public Kiv::StateMachine {
  protected:
   enum class From { tunnelTablesReady, systemLfibReady };
@@ -30,7 +30,7 @@ class InputReadySm : public Kiv::StateMachine {
   const From stage_;
   const Collections collections_;
   const Backlogs backlogs_;
-  std::function<void()> mark_;  // until it has been called
+  std::function<void()> mark_;  // null once it has been called
   bool settled_ = false;
   Ptr<KivMemtab::ReadyLatch> latch_;
 };
@@ -56,7 +56,8 @@ class MplsGrSrInputReadySm final : public InputReadySm {
                        const Ptr<Mpls::LibProducerGrState>& srGrState);
 };
 
-// A source between two protocols has its input when the sources of both have theirs, whichever of the three comes last.
+// For a source that stitches two protocols: it has its input when the sources of both protocols have theirs. The three
+// may be switched on in any order.
 class MplsGrStitchingInputReadySm final : public Kiv::StateMachine {
  public:
   MplsGrStitchingInputReadySm(Ptr<const MplsGrState> grState, Ptr<Mpls::LibProducerGrState> producer);
@@ -70,7 +71,8 @@ class MplsGrStitchingInputReadySm final : public Kiv::StateMachine {
   const Ptr<Mpls::LibProducerGrState> producer_;
 };
 
-// Sets routeStatusReady and forwardingStatusReady. Tables that hold only IPv6 are not waited for.
+// Sets routeStatusReady when the FIB's IPv4 routes have settled, and forwardingStatusReady when its adjacencies have.
+// The tables that hold only IPv6 are not waited for.
 class MemtabFibReadySm final : public Kiv::StateMachine {
  public:
   MemtabFibReadySm(Ptr<MplsGrState> grState, Ptr<const Memtab::Fib::RouteTable> routeStatus,

@@ -51,7 +51,7 @@ void MplsGrSm::doStage(const std::string& stage) {
   calculateProgression();
 }
 
-// The stage is judged after the flag's notice, in which the generator notes how far its tunnel table has come.
+// Within the notice of lfibGenSmReady, LfibGenSm writes tunnelTableSeqNum. Only then may a stage be completed.
 void MplsGrSm::handleLfibGenSmReady(Source source) {
   const auto producer = grState_->libProducerGrColl(source);
   if (!producer || producer->lfibGenSmReady() || !producer->fibSmReady() || !producer->lfibGenSmBacklogEmpty()) return;
@@ -75,7 +75,8 @@ void MplsGrSm::calculateTunnelReadyProgression() {
   }
 }
 
-// The split notes how far the outputs have come in the notice of the completion, so before the stage is reported.
+// Within the notice of systemLfibReadyCompletion, LfibSplitGrSm writes the outputs' sequence numbers into MplsGrState.
+// Only then are other agents told that the stage is complete.
 void MplsGrSm::calculateSystemLfibProgression() {
   TRACE_HANDLER();
   bool lfibProducersReady = true;

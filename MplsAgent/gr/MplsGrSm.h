@@ -13,7 +13,7 @@ namespace MplsAgent {
 //
 // "TunnelTablesReady" waits for the producers of tunnels. "SystemLfibReady" waits for all producers, since one of
 // tunnels may have come after the first stage, and then for their routes to reach the outputs. A producer that goes is
-// no longer waited for; but only from the next turn on, for it may just be being built anew.
+// no longer waited for, but only from the next turn on, for LabelSources may just be building its source anew.
 class MplsGrSm final : public Kiv::StateMachine {
  public:
   MplsGrSm(Ptr<AgentBase::StagesHelper> stagesHelper, Ptr<MplsGrState> grState,

@@ -7,14 +7,14 @@
 
 namespace MplsAgent {
 
-// Shows in a producer's entry whether work waits among the machines of its label source; nobody else writes the backlog
-// flags. It starts after those machines, and so finds what they have queued at their start.
+// Writes the backlog flags of a producer's LibProducerGrState: whether work waits among the machines of its label
+// source. It starts after those machines, and so finds what they have queued at their start.
 class ProducerBacklogSm final : public Kiv::StateMachine {
  public:
   struct Inputs {
     Ptr<Zok::Backlog> nextHops, generation;
-    // Of the resolver that is asked for the next hops, null where they come from the FIB. Until it has the default VRF
-    // in both, all its answers are still to come.
+    // What the next-hop resolver publishes; null where the next hops come from the FIB. As long as the default VRF is
+    // missing in one of the two, all answers of the resolver are still to come.
     Ptr<const Routing::NexthopStatus> answers;
     Ptr<const Routing::NexthopResolverForwardingStatus> ways;
   };
@@ -28,7 +28,8 @@ class ProducerBacklogSm final : public Kiv::StateMachine {
 
   const Inputs in_;
   const Ptr<Mpls::LibProducerGrState> producer_;
-  // Keeps the backlog from being empty until everybody has heard that the resolver's VRF has come or gone.
+  // Only waits in the backlog `nextHops` when the resolver's VRF has come or gone. So the backlog is not empty before
+  // all machines have heard of the VRF, and when it is, handleNextHopsBacklog() reads the VRF again.
   Zok::WorkTask vrfTask_;
 };
 

@@ -3,10 +3,10 @@
 #include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/StateMachine.h"
 
-// The second link of a producer's chain: whether its FECs have their next hops.
+// The second link of a producer's chain (see GracefulRestartSm.h): whether its FECs have their next hops.
 namespace MplsAgent {
 
-// Sets fibSmReady when the producer has its input and then, once, nothing is missing for its next hops.
+// Sets fibSmReady as soon as the producer has its input and hasNextHops() is true. It is never taken back.
 class ProducerReadySm : public Kiv::StateMachine {
  protected:
   explicit ProducerReadySm(Ptr<Mpls::LibProducerGrState> producer);
@@ -20,7 +20,7 @@ class ProducerReadySm : public Kiv::StateMachine {
   virtual void traceMarking() const = 0;
 };
 
-// The next hops are a resolver's answers.
+// For a source whose next hops are a resolver's answers.
 class MplsGrLdpFibReadySm final : public ProducerReadySm {
  public:
   explicit MplsGrLdpFibReadySm(Ptr<Mpls::LibProducerGrState> ldpGrState);
@@ -30,7 +30,8 @@ class MplsGrLdpFibReadySm final : public ProducerReadySm {
   void traceMarking() const override;
 };
 
-// They are in the FIB's adjacencies, which must have settled; so must its routes, for a source that follows those.
+// For a source whose next hops come from the FIB. The FIB's adjacencies must have settled, and also its routes if the
+// source follows them.
 class MplsGrSrFibReadySm final : public ProducerReadySm {
  public:
   MplsGrSrFibReadySm(Ptr<const MplsGrState> grState, Ptr<Mpls::LibProducerGrState> srGrState);
