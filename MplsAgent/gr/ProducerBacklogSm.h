@@ -28,8 +28,8 @@ class ProducerBacklogSm final : public Kiv::StateMachine {
 
   const Inputs in_;
   const Ptr<Mpls::LibProducerGrState> producer_;
-  // Only waits in the backlog `nextHops` when the resolver's VRF has come or gone. So the backlog is not empty before
-  // all machines have heard of the VRF, and when it is, handleNextHopsBacklog() reads the VRF again.
+  // Only counts as work in `nextHops` when the resolver's VRF has come or gone. So that backlog is not empty before all
+  // machines have heard of the VRF, and when it is, handleNextHopsBacklog() reads the VRF again.
   Zok::WorkTask vrfTask_;
 };
 
