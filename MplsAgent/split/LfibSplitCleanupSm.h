@@ -6,12 +6,12 @@
 
 namespace MplsAgent {
 
-// Lets the outputs be cleaned up when all label sources have had the time to fill them again, or at once when the
-// device doesn't route by labels.
+// Allows entries to be removed from the outputs (LfibSplitCleanup) cleanupTimerDelay after the start, when the label
+// sources have had the time to fill the outputs again, or at once when MPLS is off.
 //
 // It may take longer to make a million routes again, and those still to come must not be taken for left over. So it
-// also waits for the agent's backlog to be empty; but only so long, for until then no withdrawal reaches the hardware.
-// Both delays begin when the gate is open.
+// also waits for the agent's backlog to be empty, but no longer than longestDelay: until the removal is allowed, no
+// withdrawal of a route reaches the hardware. Both delays begin when the sweep gate is open.
 class LfibSplitCleanupSm final : public Kiv::StateMachine {
  public:
   static constexpr Kiv::Seconds cleanupTimerDelay = 5;

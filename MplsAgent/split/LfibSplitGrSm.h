@@ -5,7 +5,7 @@
 
 namespace MplsAgent {
 
-// Notes how many changes the outputs had seen when a graceful restart found the label routes to be back.
+// Writes into MplsGrState how many changes the outputs have seen when "SystemLfibReady" is complete.
 class LfibSplitGrSm final : public Kiv::StateMachine {
  public:
   LfibSplitGrSm(Ptr<MplsGrState> grState, Ptr<const LfibOutput> lfibOutput);

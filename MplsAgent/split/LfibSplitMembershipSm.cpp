@@ -16,7 +16,7 @@ LfibSplitMembershipSm<Children, Splits, Output>::LfibSplitMembershipSm(Ptr<const
   watch<typename Splits::keyAttr>(splits_, [this](const auto& pair) { handleLfibSplit(pair.key(), pair.lfibSplit); });
 }
 
-// Prunes what an earlier run left, then adds what is missing.
+// Removes the links in output_ that no longer hold, then adds what is missing.
 template <class Children, class Splits, class Output>
 void LfibSplitMembershipSm<Children, Splits, Output>::handleInitialized() {
   TRACE_HANDLER();
@@ -24,7 +24,8 @@ void LfibSplitMembershipSm<Children, Splits, Output>::handleInitialized() {
   for (const auto& [parent, child] : children_->links()) handleChild(parent, child);
 }
 
-// Looks at the recorded splits too: one may have left the parent before its notice comes here.
+// Adds the child to the parent's present splits, then takes it out of those that the parent has left. splits_ no longer
+// has these, so they are found in output_.
 template <class Children, class Splits, class Output>
 void LfibSplitMembershipSm<Children, Splits, Output>::handleChild(const Parent& parent, const Child& child) {
   TRACE_HANDLER(parent, child);

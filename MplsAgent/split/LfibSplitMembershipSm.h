@@ -18,10 +18,30 @@ class LfibSplitMembershipSm final : public Kiv::StateMachine {
   using Parent = typename Children::Key;
   using Child = typename Children::Value;
 
-  // A parent whose children follow in slices is held, in the name of no child, until the last of them has left the old
-  // output. afterWriter(f) calls f when the children's writer has done all that it has been given so far.
+  // Keeps a via set in its old output until all its routes have followed it to the new one. Only RouteKeyLfibSplitSm
+  // has this.
+  //
+  // When the split of a via set with more than kAtOnce routes changes, the routes follow in slices of the event loop,
+  // and LfibSplitRouteSm writes them to the outputs in slices, too. LfibSplitViaSetSm has only one entry to write, and
+  // would remove the via set from the old output long before. The routes that are still there would then lead to
+  // nothing, and the hardware would drop their packets. So the via set is held meanwhile:
+  //
+  //   handleLfibSplit()  the split has changed: holds the via set, before LfibSplitViaSetSm runs, and queues a move
+  //   beginMove()        slice by slice, handleChild() gives each route the new split, then takes the old one away;
+  //                      both changes go into the queue of LfibSplitRouteSm
+  //   afterWriter()      waits until LfibSplitRouteSm has written them all
+  //   endMove()          if no other move of the via set is unfinished, ends the hold;
+  //                      LfibSplitViaSetSm then removes the via set from the old output
+  //
+  // `holds` links routes with the via sets that they hold. ViaSetKeyRouteKeyMbbSm enters the held multicast routes
+  // there. This hold belongs to no single route, so its key is the empty RouteKey, which has no label. When
+  // ViaSetKeyRouteKeyMbbSm starts, it removes all keys that are not held routes, this one too; so it must start before
+  // any via set moves.
+  //
+  // ViaKeyViaSetKeyMbbSm also holds the vias that a held via set has in the transit and the decapsulation output.
   struct Holding {
     Ptr<MbbHolds<Child, Parent>> holds;
+    // Calls its argument when LfibSplitRouteSm has written all that is in its queue now.
     std::function<void(std::function<void()>)> afterWriter;
   };
 
@@ -29,12 +49,13 @@ class LfibSplitMembershipSm final : public Kiv::StateMachine {
                         Ptr<Zok::TaskScheduler> scheduler, Holding holding = {});
 
  private:
-  // Of a larger family the children are looked at in slices: a million routes may share a via set.
+  // If a parent has more children than this, they follow its split in slices: a million routes may share a via set.
   static constexpr uint32_t kAtOnce = 1000;
 
-  // Those of one large family. One that has not begun serves all changes of the split until then.
+  // The walks over the children of one parent that has many. A walk reads the split as it is by then. So one that has
+  // not begun serves all changes until it does, and no second one has to wait.
   struct Moves {
-    uint32_t unfinished = 0;
+    uint32_t unfinished = 0;  // that wait, are under way, or whose changes LfibSplitRouteSm has yet to write
     bool oneWaits = false;
   };
 

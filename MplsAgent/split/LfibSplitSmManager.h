@@ -27,7 +27,7 @@
 // - The entry is held. A multicast route moves between decapsulation and transit when its tree gets a first branch to
 //   another router or loses the last, and the receivers here must not notice. So it stays where it was until the
 //   hardware has it where it goes, and with it all that its copies lead to: make-before-break.
-//   A via set whose many routes move in slices is held too, until the last of them has moved.
+//   A via set whose many routes move in slices is held too, until the last of them has moved (LfibSplitMembershipSm.h).
 namespace MplsAgent {
 
 // Holds the machines of the split and the records between them.
@@ -37,13 +37,13 @@ class LfibSplitSmManager final : public Kiv::StateMachine {
     Ptr<const Mpls::LfibStatus> lfib;  // the merged one
     Ptr<const Mpls::Config> mplsConfig;
     Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus, decapLfibHwStatus;
-    Ptr<const Zok::Backlog> backlog;  // of all who fill the merged LFIB
+    Ptr<const Zok::Backlog> backlog;  // of the agent: while work waits there, the merged LFIB may be incomplete
     Ptr<Zok::SweepGate> sweepGate;
     Ptr<MplsGrState> grState = Lumo::make<MplsGrState>();
     Ptr<LfibSplitCleanup> cleanup = Lumo::make<LfibSplitCleanup>("lsc");
   };
 
-  // The status has the outputs, and the records that the split shares with the merge of the hardware's status.
+  // The status has the outputs, and the records that the split shares with hwstatus/.
   LfibSplitSmManager(Inputs inputs, Ptr<const Status> status, Ptr<Zok::TaskScheduler> scheduler)
       : inputs_(std::move(inputs)), status_(std::move(status)), scheduler_(std::move(scheduler)) {}
 

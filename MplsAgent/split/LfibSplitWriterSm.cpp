@@ -49,7 +49,7 @@ void LfibSplitWriterSm<Kind>::handleMbb(const Key& key) {
   for (LfibSplitType split : lfibSplitTypes) addWork({key, split});
 }
 
-// Looks again at all that the outputs hold.
+// When entries may be removed from the outputs: looks again at all that these hold.
 template <class Kind>
 void LfibSplitWriterSm<Kind>::handleClean() {
   TRACE_HANDLER();

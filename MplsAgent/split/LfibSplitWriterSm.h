@@ -21,7 +21,8 @@ class LfibSplitWriterSm final : public Kiv::StateMachine {
   LfibSplitWriterSm(Ptr<const Mpls::LfibStatus> lfib, Ptr<const Splits> splits, Ptr<const LfibSplitCleanup> cleanup,
                     Ptr<const Held> held, Ptr<const LfibOutput> output, const Ptr<Zok::TaskScheduler>& scheduler);
 
-  // Calls `done` once the outputs have all changes that wait now, whatever joins the queue behind them.
+  // Calls `done` when all changes that are in the queue now have been written to the outputs. It doesn't wait for those
+  // that join the queue later.
   void afterQueuedWork(std::function<void()> done);
 
  private:

@@ -2,10 +2,11 @@
 #include "MplsAgent/state/LfibSplit.h"
 #include "platform/kiv/TwoWayRelation.h"
 
-// What make-before-break (MBB) keeps in the outputs. A held entry leaves no output, whether it is wanted there or not.
+// What make-before-break (MBB) keeps in the outputs. A held entry is removed from none of them, even if it no longer
+// belongs there.
 namespace MplsAgent {
 
-// The splits of which it is known what the hardware has.
+// The splits for which an LfibHwStatus says what the hardware has programmed.
 inline constexpr LfibSplitType reportedSplits[] = {LfibSplitType::transit, LfibSplitType::decap};
 
 // False also for a route that is absent.
@@ -14,10 +15,12 @@ inline bool isMulticast(const Mpls::LfibStatus& lfib, const Mpls::RouteKey& key)
   return isMulticast(Mpls::LfibStatus::lfibRouteAttr::read(lfib, key));
 }
 
-// Some of the splits of some multicast routes: those in which they are programmed, or those for which they are held.
+// For multicast routes: the splits in which each is programmed (RouteKeyLfibSplitDecapProgrammedSm), or those for which
+// each is held (RouteKeyLfibSplitMbbSm).
 using RouteSplits = Kiv::Relation<Mpls::RouteKey, LfibSplitType>;
 
-// The entries that each held entry leads to, and so holds in turn. reverse() has those, each with its holders.
+// The entries that each held entry leads to, and so holds in turn. reverse() has those, each with its holders. A via
+// set may also be held under the empty RouteKey: see LfibSplitMembershipSm::Holding.
 template <class Parent, class Child>
 struct MbbHolds final : Lumo::Object, Kiv::TwoWayRelation<Parent, Child> {
   using Kiv::TwoWayRelation<Parent, Child>::TwoWayRelation;

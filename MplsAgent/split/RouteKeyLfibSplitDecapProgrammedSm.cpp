@@ -62,7 +62,7 @@ void RouteKeyLfibSplitDecapProgrammedSm::updateRouteKeyProgrammedLfibSplit(const
     programmed_->linkDel(key, split);
 }
 
-// A route by which no packet ends here has no via to wait for.
+// A route that is not in decapVias_ has no via that must be programmed too.
 bool RouteKeyLfibSplitDecapProgrammedSm::isProgrammed(const RouteKey& key, const LfibHwStatus& status) const {
   if (!status.programmed(key)) {
     TRACE_AT(5, "Route unprogrammed");

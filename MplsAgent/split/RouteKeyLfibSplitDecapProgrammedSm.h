@@ -5,8 +5,9 @@
 
 namespace MplsAgent {
 
-// Keeps where each multicast route of the merged LFIB is programmed: in decapsulation, in transit, or in both. It is
-// when the status of that split says so of the route and of each of its vias by which packets end here.
+// Keeps where each multicast route of the merged LFIB is programmed: in decapsulation, in transit, or in both. A route
+// counts as programmed in a split when the LfibHwStatus of that split says so of the route itself, and of each of its
+// vias that look the packet up here (`decapVias`).
 class RouteKeyLfibSplitDecapProgrammedSm final : public Kiv::StateMachine {
  public:
   RouteKeyLfibSplitDecapProgrammedSm(Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus,

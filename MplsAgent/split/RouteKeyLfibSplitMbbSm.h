@@ -6,9 +6,10 @@
 namespace MplsAgent {
 
 // Holds a multicast route while it is wanted in decapsulation or transit and not programmed there: its copy in the
-// other one goes on forwarding meanwhile. Nothing but the report ends the hold, or a change of the route.
+// other one goes on forwarding meanwhile. The hold has no time limit: it ends when the route is reported as programmed,
+// or when it changes.
 //
-// Decapsulation reports only routes whose packets are looked up, so no other route is held for it.
+// For decapsulation only routes are reported that have a via in `decapVias`, so no other route is held for it.
 class RouteKeyLfibSplitMbbSm final : public Kiv::StateMachine {
  public:
   RouteKeyLfibSplitMbbSm(Ptr<const RouteSplits> programmed, Ptr<const LfibRouteKeyLfibSplitInfoColl> wanted,

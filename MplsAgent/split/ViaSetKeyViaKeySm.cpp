@@ -13,7 +13,7 @@ using Mpls::LfibViaKey;
 using Mpls::LfibViaSet;
 
 namespace {
-// A backup without a key is an empty place.
+// An empty key among the backups stands for no via.
 bool lists(const LfibViaSet& viaSet, const LfibViaKey& via) {
   return std::ranges::count(viaSet.viaKey(), via) || (via && std::ranges::count(viaSet.backupViaKey(), via));
 }
