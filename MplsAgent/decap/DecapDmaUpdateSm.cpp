@@ -135,7 +135,8 @@ void DecapDmaUpdateSm::handleVlanAwareDecapKeyToVlanIdMap(const Mpls::VlanAwareD
   ioctlHelper_->labeltag_vlan_map(key.label, key.tag, vlanId ? *vlanId : 0, vlanId != nullptr);
 }
 
-// One of the label's mappings has gone. The driver loses the label only with the last.
+// One of the label's mappings has gone. If another is left, the driver gets that one; else it is told to remove the
+// label.
 void DecapDmaUpdateSm::handleMappingDel(Zonet::MplsLabel label) {
   if (const auto* info = in_.lfibL2EvpnStatus->labelInfoFind(label)) return updateL2VpnDecapDmaInfo(label, *info);
   for (const LabelVrfAf& other : labelEntry_->values(label))

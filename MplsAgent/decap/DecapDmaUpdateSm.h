@@ -14,18 +14,19 @@ struct VrfDecapEntryLabelAf {
   KIV_FIELDS(MplsAgent::VrfDecapEntryLabelAf, label, payloadType)
 };
 
-// 0: none.
+// The VLAN of a VRF for each address family; 0: none.
 struct VrfDecapVlanInfo {
   uint32_t vlanIdIpv4 = 0;
   uint32_t vlanIdIpv6 = 0;
   KIV_FIELDS(MplsAgent::VrfDecapVlanInfo, vlanIdIpv4, vlanIdIpv6)
 };
 
-// Tells a driver that needs it which VLAN each label stands for that ends here, and what becomes of the TTL.
+// Tells the driver, for each label that ends here, which VLAN the packets below it belong to, and for all labels what
+// becomes of the TTL. It runs where the hardware asks for this (mplsDmaLabelToVlanMappingRequired).
 //
-// A label that ends in a VRF gets the VRF's VLANs, as soon as that has one; those of layer 2 bring their own. The
-// driver has one mapping for a label. Where there are several, it gets the one that changed last, and when one goes,
-// one of those that still stand. At the agent's end the driver keeps what it has.
+// A label that ends in a VRF gets the VRF's VLANs, as soon as the VRF has one; a layer-2 label has a VLAN of its own in
+// LfibL2EvpnStatus. The driver holds one mapping for a label. If the label has several, the driver gets the one that
+// changed last, and when that goes, one of those that are left. At the agent's end the driver keeps what it has.
 class DecapDmaUpdateSm final : public Kiv::StateMachine {
  public:
   struct Inputs {

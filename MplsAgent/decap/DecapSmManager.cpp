@@ -32,7 +32,7 @@ void DecapSmManager::handleInitialized() {
   handleDmaLabelToVlanMappingRequired();
 }
 
-// Hardware that has once asked for the mapping keeps getting it.
+// Once started, DecapDmaUpdateSm runs until the agent ends, even if the hardware no longer asks for the mapping.
 void DecapSmManager::handleDmaLabelToVlanMappingRequired() {
   TRACE_HANDLER();
   if (decapDmaUpdateSm_ || !ctx_.hwCapability->mplsDmaLabelToVlanMappingRequired()) return;

@@ -34,7 +34,7 @@ class DecapSmManager final : public Kiv::StateMachine {
 
     Ptr<Mpls::LfibStatus> vrfLabelLfib;
     Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib;
-    Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus;  // the root adds the explicit-null labels
+    Ptr<Mpls::LfibIpLookupStatus> lfibIpLookupStatus;  // RoutingConfigReactor adds the explicit-null labels
     Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface;
     AgentBase::Mounts corestore;
     Ptr<Zok::TaskScheduler> scheduler;

@@ -12,7 +12,8 @@ using Routing::Multicast::MvpnIntfStatus;
 using Vrf::VrfIdMap::NameToIdMap;
 using Vrf::VrfIdMap::VrfId;
 
-// A VRF that comes, goes, or changes its name or its number, shows in the map of names.
+// nameToIdMap_ changes whenever a VRF comes, goes, or changes its name or its number, so vrfIdMapStatus_ itself is not
+// watched here.
 MvpnDecapSm::MvpnDecapSm(Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig,
                          Ptr<Mpls::LfibCorestoreStatus> staticMvpnDecapLfib, Ptr<const MvpnIntfStatus> mvpnIntfStatus,
                          Ptr<const Vrf::VrfIdMap::Status> vrfIdMapStatus)

@@ -57,7 +57,8 @@ void VrfLabelConfigMergeSm::handleConfigSource(const Source& source, const Input
   walks_.add(ascendingLabels<Labels>(*input), handle);
 }
 
-// The input may be emptied before its labels have had their turn, so it is no guide to them.
+// Looks again at all merged labels and at all conflicts. To go through the input's own labels would not do: it may be
+// emptied before the walk reaches them.
 void VrfLabelConfigMergeSm::configDel(const Source& source) {
   config_.erase(source);
   walks_.addOnce(mergedConfig_->vrfLabel(), [this](const Mpls::VrfLabel& entry) { setOutputForEntry(entry.label); });
@@ -102,7 +103,8 @@ void VrfLabelConfigMergeSm::setOutputForEntry(Zonet::MplsLabel label) {
   } else {
     TRACE_DECISION("removed entry for {}", label);
     mergedConfig_->vrfLabelDel(label);
-    // At the start the label has a turn for each of its claimants, which are all there from the first.
+    // Until the merged configuration is ready, the walks come to this label once for each input that has it, and each
+    // time find the same conflict. Only the first time it is logged.
     if (conflict && (!known || mergedConfig_->ready())) Kiv::log(kVrfLabelConflict, label.value());
   }
 }

@@ -21,7 +21,7 @@ class VrfLabelConfigMergeSm final : public Kiv::StateMachine {
                         Ptr<const Mpls::VrfLabelConfigInput> cliConfig, Ptr<Zok::TaskScheduler> scheduler);
 
  private:
-  // A producer may have the command line's name.
+  // ofDirectory tells the command line apart from a producer in the directory that has the same name.
   struct Source {
     std::string name;
     bool ofDirectory = false;
