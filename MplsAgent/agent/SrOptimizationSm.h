@@ -6,7 +6,7 @@
 namespace MplsAgent {
 
 // Tells the label sources of segment routing whether their tunnels, and their routes, may point to an adjacency of the
-// FIB instead of listing its vias. The operator allows it for each; tunnels also may not while `bgpLuLfib` has a route.
+// FIB instead of listing its vias. The operator allows it for each; for tunnels, `bgpLuLfib` must also have no routes.
 //
 // The row of a source in LfibGenTraits says which changes reach it, and whether it starts with the flags as they stand.
 class SrOptimizationSm final : public Kiv::StateMachine {

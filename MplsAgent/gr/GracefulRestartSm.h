@@ -52,7 +52,7 @@ class GracefulRestartSm final : public Kiv::StateMachine {
   explicit GracefulRestartSm(Inputs inputs);
   ~GracefulRestartSm() override;
 
-  // Also for a stage that an earlier life has completed: this one has yet to catch up.
+  // Also for a stage that an earlier run has completed: this run has yet to catch up.
   void doStage(const std::string& stage);
 
  private:

@@ -7,13 +7,13 @@ namespace MplsAgent {
 // The mapping of VLAN tags that a via of the LFIB names. None for a via that is absent or not VLAN-aware.
 Mpls::LfibDot1qTagToVlanKey lfibStatusDot1qTagToVlanKey(const Mpls::LfibStatus& lfib, const Mpls::LfibViaKey& via);
 
-// Calls f<Table>() for the tables of those vias.
+// Calls f<Table>() for the tables of VLAN-aware vias.
 void vlanAwareViaTables(auto f) {
   f.template operator()<Mpls::LfibStatus::evpnVlanAwareViaAttr>();
   f.template operator()<Mpls::LfibStatus::evpnVlanAwareFloodViaAttr>();
 }
 
-// Keeps that mapping for each via of an LFIB that names one.
+// Keeps, for each VLAN-aware via of an LFIB, the mapping of VLAN tags that it names.
 class ViaKeyDot1qVlanKeySm final : public Kiv::StateMachine {
  public:
   ViaKeyDot1qVlanKeySm(Ptr<const Mpls::LfibStatus> lfib, Ptr<LfibViaKeyDot1qVlanKeyInfoColl> output);

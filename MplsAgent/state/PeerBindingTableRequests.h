@@ -12,7 +12,7 @@ class DownstreamRouter final : public Kiv::Entity {
   explicit DownstreamRouter(const Mpls::RouterId& routerId) : routerId_(routerId) {}
 
   KIV_KEY(Mpls::RouterId, routerId)
-  // The next hops behind which it is.
+  // The next hops that lead to it.
   KIV_SET(Mpls::FibVia, fibVia)
   // The repair paths that end at it: it is their Q node.
   KIV_SET(Cspf::Lfa::PqIdx, v4PqIdx)
