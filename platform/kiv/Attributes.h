@@ -12,7 +12,8 @@
 //                          xFind(k) -> const V*, null when absent, valid until the map next changes
 //   KIV_ENTRIES(E, x)      x() to walk  xs()  xHas(k)  x(k), xDel(k) -> Ptr<E> or null  xIs(k) finds or creates
 //                          xDelAll()
-//   KIV_NOTICES(K, x)      for a set that the entity keeps in its own way: publish(xAttr::id(), &k, nullptr)
+//   KIV_NOTICES(K, x)      only xAttr, for an entity that stores the set in its own way and tells of each change by
+//                          publish(xAttr::id(), &k, nullptr)
 //
 // Every real change is published; an equal write, or the removal of what is absent, is none. `xAttr` names the
 // attribute to watches.
@@ -33,7 +34,7 @@ struct MapMember {
   V value;
   const K& key() const { return k; }
 };
-// For what a machine keeps to itself: nobody is told of changes.
+// For the private data of a machine: unlike KIV_SET and KIV_MAP, these publish no changes.
 template <class K>
 using Set = Collection<SetMember<K>>;
 template <class K, class V>
@@ -45,7 +46,8 @@ struct EntryMember {
   const typename E::KeyType& key() const { return entry->kivKey(); }
 };
 
-// Entities by key, created here: their changes climb to the owner of the collection.
+// The storage of KIV_ENTRIES: entities by key. create() links an entry to the collection's owner, so that machines
+// which watch the owner are also told of changes inside the entry.
 template <class E>
 class Entries : public Collection<EntryMember<E>> {
  public:
@@ -74,7 +76,7 @@ class Entries : public Collection<EntryMember<E>> {
   Ptr<Entity::Place> place_;
 };
 
-// How a walk shows the members of a collection.
+// What range-for gives for each member of a collection: the member itself, its key, or the entity that it holds.
 struct ShowMember {
   const auto& operator()(const auto& member) const { return member; }
 };
@@ -88,7 +90,7 @@ struct ShowConstEntry {
   const auto& operator()(const auto& member) const { return *member.entry; }
 };
 
-// What range-for goes through. The collection may change, or end, meanwhile.
+// Makes a collection usable in range-for. The collection may change, or be destroyed, during the loop.
 template <class C, class Show = ShowMember>
 class Range {
  public:

@@ -8,8 +8,8 @@
 
 namespace Kiv {
 
-// Large tables are looked up all over; huge pages spare them most of the address translation, where the system gives
-// any.
+// Look-ups in a large table touch memory all over it. Huge pages, where the system grants them, save most of the
+// address translation.
 void* allocateMembers(size_t bytes) {
   void* memory = std::malloc(bytes);
   if (!memory) throw std::bad_alloc();

@@ -14,7 +14,8 @@
 
 namespace Kiv {
 
-// Where a walk stands. The walks under way form a list, so that a collection whose storage moves or goes can tell them.
+// The position of a Collection::Walk. All walks under way form a list. A collection whose storage moves or is freed
+// updates the positions there.
 struct WalkPlace {
   explicit WalkPlace(void* start) : body(start), next(first) {
     if (next) next->previous = this;
@@ -40,14 +41,14 @@ struct WalkPlace {
   WalkPlace* previous = nullptr;
 };
 
-// Memory for std::free(). Throws std::bad_alloc.
+// The caller releases the memory with std::free(). Throws std::bad_alloc.
 void* allocateMembers(size_t bytes);
 
-// Unordered storage of members that name their own key().
+// Unordered storage of members that have a key().
 //
 // Most collections are tiny, a few are huge: an empty one is a pointer, up to eight members are a short array, more are
-// hashed over slots that never move, and grow without ever stopping to rehash. The low bits of std::hash count; where
-// the members' alignment leaves room for them, they are kept.
+// hashed over slots that never move, and grow without ever stopping to rehash. The low bits of std::hash choose a key's
+// place, so they have to differ. Where the alignment of the members leaves 4 bytes free, the hash is stored there.
 //
 // Any change may be made during a walk, the end of the collection included; a walk visits each member that stays.
 template <class Member>
@@ -56,7 +57,7 @@ class Collection {
   using Key = std::remove_cvref_t<decltype(std::declval<const Member&>().key())>;
 
   Collection() = default;
-  Collection(Collection&& other) noexcept : body_(std::exchange(other.body_, nullptr)) {}  // walks go along
+  Collection(Collection&& other) noexcept : body_(std::exchange(other.body_, nullptr)) {}  // walks go on in the new one
   Collection& operator=(const Collection&) = delete;
   ~Collection() { clear(); }
 
@@ -66,7 +67,7 @@ class Collection {
   Member* find(const Key& key) const {
     return find(std::hash<Key>()(key), [&key](const Member& member) { return member.key() == key; });
   }
-  // The same for who knows a member by something else than its key: by the key's hash and a test.
+  // Finds a member without its key: by the std::hash of that key, and a test that recognises the member.
   template <class Test>
   Member* find(size_t hash, Test isIt) const {
     if (!body_) return nullptr;
@@ -133,7 +134,7 @@ class Collection {
     return result;
   }
 
-  // The members of a large collection are gone at once, but destroyed in slices.
+  // Empties the collection at once. The members of a large one are destroyed later, in slices (see Remains).
   void clear() {
     Body* body = std::exchange(body_, nullptr);
     if (!body) return;
@@ -146,14 +147,14 @@ class Collection {
       }
   }
 
-  // Calls f(member) for each, faster than a walk, because nothing may change meanwhile.
+  // Calls f(member) for each member. Faster than a Walk, but f must not change the collection.
   template <class F>
   void forEach(F f) const {
     for (uint32_t i = 0; body_ && i < body_->end; ++i)
       if (const Slot& s = slot(i); !(s.next & kFree)) f(s.member);
   }
 
-  // Stands on a copy of its member, which may go meanwhile.
+  // Goes through the members. It holds a copy of the present one, which may be removed from the collection meanwhile.
   class Walk {
    public:
     explicit Walk(const Collection& collection) : place_(collection.body_) { settle(); }
@@ -167,7 +168,7 @@ class Collection {
 
    private:
     void settle() {
-      member_.reset();  // may end the collection
+      member_.reset();  // may release the owner of the collection, which sets place_.body to null
       auto* body = static_cast<Body*>(place_.body);
       if (!body) return;
       for (; place_.at < body->end; ++place_.at)
@@ -181,7 +182,7 @@ class Collection {
   };
 
  private:
-  static constexpr uint32_t kEnd = 0x7fffffff;  // of a chain of slots
+  static constexpr uint32_t kEnd = 0x7fffffff;  // ends a chain of slots
   static constexpr uint32_t kFree = 0x80000000;
   static constexpr uint32_t kShort = 8;
   static constexpr uint32_t kFirst = 16;   // slots in the first segment; each later one has twice as many
@@ -191,7 +192,7 @@ class Collection {
   static constexpr bool kKeepsHash = alignof(Member) > alignof(uint32_t);
   struct Nothing {};
 
-  // In use, `next` is the next slot of the same bucket; free, it is marked and names the next free one.
+  // `next` is the next slot of the same bucket. In a free slot, it is the next free one, marked with kFree.
   struct Slot {
     uint32_t next;
     [[no_unique_address]] std::conditional_t<kKeepsHash, uint32_t, Nothing> kept;
@@ -211,7 +212,8 @@ class Collection {
         return true;
     }
   };
-  // Followed by the slots, or, when large, by the addresses of the segments: slots, then as many bucket heads.
+  // The head of the storage. In a short collection the slots follow it; in a large one, the addresses of the segments.
+  // A segment has slots, and behind them as many bucket heads.
   struct alignas(std::max(alignof(Slot), alignof(void*))) Body {
     uint32_t live = 0, end = 0, capacity = 0, free = kEnd;
     bool isLarge() const { return capacity > kShort; }
@@ -219,7 +221,8 @@ class Collection {
 
   static Slot* shortSlots(Body* body) { return reinterpret_cast<Slot*>(body + 1); }
   static std::byte** segments(Body* body) { return reinterpret_cast<std::byte**>(body + 1); }
-  // Counted on from kFirst, the numbers of a segment share their highest bit, which is also its size.
+  // The first segment has slots 0 to 15, the next one 16 to 47, and so on. So the highest bit of i + kFirst tells the
+  // segment of slot i, and is the size of that segment.
   static uint32_t segmentOf(uint32_t i) { return __builtin_clz(kFirst) - __builtin_clz(i + kFirst); }
   static uint32_t segmentSize(uint32_t segment) { return kFirst << segment; }
   static uint32_t offsetOf(uint32_t i) { return i + kFirst - segmentSize(segmentOf(i)); }
@@ -229,8 +232,8 @@ class Collection {
   static Slot& slotOf(Body* body, uint32_t i) { return body->isLarge() ? largeSlot(body, i) : shortSlots(body)[i]; }
   Slot& slot(uint32_t i) const { return slotOf(body_, i); }
 
-  // There are as many buckets as slots were ever used. Each new one takes its share of an earlier one, so every
-  // insertion costs the same.
+  // Linear hashing: there are as many buckets as slots that were ever used. The bucket of a new slot takes over its
+  // share of the members of an earlier bucket, so no insertion has to rehash the whole table.
   uint32_t* head(uint32_t bucket) const {
     const uint32_t segment = segmentOf(bucket);
     std::byte* heads = segments(body_)[segment] + segmentSize(segment) * sizeof(Slot);
@@ -272,12 +275,12 @@ class Collection {
   static std::byte* newSegment(uint32_t segment) {
     const size_t slots = segmentSize(segment) * sizeof(Slot);
     auto* memory = static_cast<std::byte*>(allocateMembers(slots + segmentSize(segment) * sizeof(uint32_t)));
-    memory[0] = memory[slots] = {};  // now, see spareSlots()
+    memory[0] = memory[slots] = {};  // touches the pages now, see spareSlots()
     return memory;
   }
-  // The first touch of a huge page takes a millisecond or two, and tables that fill side by side would all pay for
-  // their next segment in the same turn of the event loop. So huge ones take it a little early, each kind at another
-  // size.
+  // A huge collection adds its next segment while this many slots are still unused. The first touch of a huge page
+  // takes a millisecond or two, and tables that fill side by side would all pay for it in the same turn of the event
+  // loop. So the number differs with the size of the members.
   uint32_t spareSlots() const { return body_->capacity > kHuge ? sizeof(Slot) % 31 * 1024 : 0; }
 
   void grow() {
@@ -288,7 +291,8 @@ class Collection {
     else
       widen(body_->capacity * 2);
   }
-  // No slot is free when a short body grows, so members keep their places.
+  // Moves the members of a short collection to a larger body. As it has no free slot then, each keeps its slot number,
+  // and walks under way stay right.
   void widen(uint32_t capacity) {
     Body* old = body_;
     if (capacity <= kShort) {
@@ -314,7 +318,7 @@ class Collection {
   void addSegment() {
     const uint32_t count = segmentOf(body_->capacity);
     std::byte* segment = newSegment(count);
-    if (std::has_single_bit(count)) {  // no room for another address
+    if (std::has_single_bit(count)) {  // the array of segment addresses is full
       Body* old = body_;
       body_ = newBody(2 * count * sizeof(std::byte*), 0);
       *body_ = *old;
@@ -325,7 +329,7 @@ class Collection {
     segments(body_)[count] = segment;
     body_->capacity += segmentSize(count);
   }
-  // Destroys the next members from `at` on, and the storage behind them. False when nothing is left.
+  // Destroys some members from slot `at` on, and frees a segment after its last member. False when nothing is left.
   static bool destroySome(Body* body, uint32_t& at) {
     const uint32_t segment = segmentOf(at), next = segmentSize(segment + 1) - kFirst;
     const uint32_t end = body->isLarge() ? std::min(next, body->end) : body->end;

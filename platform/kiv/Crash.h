@@ -2,7 +2,8 @@
 
 namespace Kiv {
 
-// True inside abandon(): whatever ends now has to leave the stores as they are.
+// True while Kiv::abandon() ends objects as a crash does. Code that runs then must withdraw nothing that an agent has
+// published.
 bool abandoning();
 
 }  // namespace Kiv

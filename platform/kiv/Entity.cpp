@@ -32,7 +32,8 @@ void Hub::pack() {
   unpacked_ = false;
 }
 
-// Most of the time goes into passing over the watches of other attributes, so that must take no call of memcmp.
+// Publishing spends most of its time here, passing over the watches of other attributes. So the numbers are compared
+// one by one: the == of std::array would call memcmp().
 size_t Hub::find(const AttributePath& path, size_t i, size_t end) const {
   const Place* places = places_.data();
   while (i < end && !(places[i].path[0] == path[0] && places[i].path[1] == path[1] && places[i].path[2] == path[2]))
@@ -64,7 +65,8 @@ bool Entity::observed() const {
   return false;
 }
 
-// Finds everybody who is to be told before the first reaction may move anything.
+// Collects the hubs of this entity and of its owners before it calls any: a reaction may remove the entity from its
+// collection.
 void Entity::publish(uint32_t attribute, const void* key, const void* before) const {
   const Entity* const owner = this->owner();
   if (!owner) {

@@ -11,11 +11,13 @@ using Lumo::Ptr;
 class Entity;
 class StateMachine;
 
-// The number of an attribute, never 0: one for the whole process, whichever libraries were built with the attribute.
+// The number of an attribute, never 0. All libraries of the process get the same one, though each has its own copy of
+// the attribute's struct.
 uint32_t attributeIdOf(const std::type_info& attribute);
 
-// A change as the watched entity sees it: the attribute that changed, the collection that holds the changed entry, and
-// the collection that holds that one's owner. 0 where the path is shorter.
+// Which attribute has changed, as the watched entity sees it: the attribute itself, the collection that holds the
+// changed entry, and the collection that holds that entry's owner. For a via of a route, watched at the table of the
+// routes, this is {viaAttr, routeAttr, 0}.
 using AttributePath = std::array<uint32_t, 3>;
 
 // What happened: the member's key, the value or entry that was replaced or removed, and the entries on the way to the
@@ -32,7 +34,7 @@ class Watch : public Lumo::Object {
  public:
   explicit Watch(StateMachine* owner) : owner_(owner) {}
   virtual void fire(const Change& change) = 0;
-  // It has been taken off its entity, for good.
+  // Called when the watch has been removed from its entity, for good.
   virtual void left() {}
 
  private:
@@ -45,7 +47,7 @@ class Hub final : public Lumo::Object {
  public:
   void add(const AttributePath& path, Ptr<Watch> watch);
   void remove(const Watch* watch);
-  // False when nobody watches this attribute.
+  // False when there is no watch for this attribute, true when there may be one.
   bool mayWatch(uint32_t attribute) const { return attributes_ >> (attribute % 64) & 1; }
   // An exception that escapes a reaction ends the process.
   void fire(const Change& change) noexcept;
@@ -53,7 +55,7 @@ class Hub final : public Lumo::Object {
  private:
   struct Place {
     AttributePath path;
-    Ptr<Watch> watch;  // null: gone, to be cleared when no call runs
+    Ptr<Watch> watch;  // null: removed, and pack() erases the place when no fire() runs
   };
   void pack();
   // The first place from i on that watches this path, else end.
@@ -79,7 +81,8 @@ class Entity : public Lumo::Object {
  private:
   template <class>
   friend class Entries;
-  // A collection of entities. They outlive it when others hold them.
+  // Stands for the collection that created an entity. All entries of the collection share it, and may outlive the
+  // collection.
   struct Place final : Lumo::Object {
     Place(const Entity* entity, uint32_t number) : owner(entity), attribute(number) {}
     const Entity* owner;  // null when the collection has ended
@@ -87,7 +90,7 @@ class Entity : public Lumo::Object {
   };
   const Entity* owner() const { return place_ ? place_->owner : nullptr; }
 
-  Ptr<const Place> place_;  // that holds this entity
+  Ptr<const Place> place_;  // of the collection that holds this entity; null when none does
   mutable Ptr<Hub> hub_;
 };
 

@@ -13,13 +13,13 @@ enum class Access { read, write };
 // A store of state that agents share, as one agent sees it: a tree of directories along the paths.
 //
 // The first mount of a path creates the entity there; every later mount and look-up, by readers and writers of any
-// agent, gets the same one, so nobody depends on who starts first. An entity has one agent that writes it. What an
-// agent has published stays when the agent ends, and is its own again when it comes back under the same name.
+// agent, gets the same one, so the agents start in any order. An entity has one agent that writes it. What an agent has
+// published stays when the agent ends, and is its own again when it comes back under the same name.
 class EntityManager final : public Lumo::Object {
  public:
   // Opens an empty store.
   EntityManager(std::string store, std::string agent);
-  // The same store in the hands of another agent.
+  // The same store, opened for another agent.
   Ptr<EntityManager> forAgent(std::string agent) const;
 
   // Null, after an error line, when the path holds another type, no loaded library has the type, or another agent

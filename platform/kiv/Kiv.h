@@ -3,15 +3,16 @@
 //
 // The law of changes
 // - Within one change, observers are called in the order in which they came; a change made inside a notice is told to
-//   everybody before the outer one goes on. So a handler reads the present state and never trusts the order of news. A
-//   machine that replaces another joins at the end of the order.
-// - A replaced or removed value is told once to every observer, inside the notice; the current one is read from the
-//   entity.
+//   all its observers before the outer one goes on. So a handler reads the present state and never trusts the order of
+//   news. A machine that replaces another joins at the end of the order.
+// - Every observer is told once of a replaced or removed value, in the notice of that change. The current value is read
+//   from the entity.
 // - A reaction writes only downstream of what it watches.
-// - A machine that joins two inputs derives one link again from both as they stand, and also looks again at the links
-//   that it has recorded: both reasons of a link can go before it hears of either.
+// - A machine that joins two inputs, such as a FEC's labels and its next hops, derives what a change concerns from both
+//   as they stand. It also checks what it has already written for them: both inputs may have lost their part before the
+//   machine is told of either loss.
 // - Any change may be made during any walk and any notice, the end of the walked collection or of the machine included.
-// - Equal means silence: an equal write publishes nothing.
+// - A write that changes nothing publishes nothing.
 //
 // A machine's constructor takes its inputs and outputs and says what it watches; handleInitialized() brings the outputs
 // in line with what is there already:

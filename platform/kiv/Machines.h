@@ -20,7 +20,7 @@ class Machines {
     machines_.push_back(started);
     return started;
   }
-  // Now, whoever else holds the owner.
+  // Ends the machines now, though the object that contains them may still be referenced.
   void end() {
     for (auto& machine : machines_) machine = nullptr;
     machines_.clear();

@@ -42,7 +42,7 @@ class Relation final : public Entity {
   }
 
   void linkIs(const K& key, const V& value) {
-    const Ptr<const Entity> self(this);  // the first notice may end it
+    const Ptr<const Entity> self(this);  // a reaction to the first notice may release this relation
     const Link link{key, value};
     if (const Single* single = single_.find(key)) {
       if (single->value == value) return;
@@ -71,7 +71,7 @@ class Relation final : public Entity {
     } else {
       const Several* several = several_.find(key);
       if (!several || !several->values->set.take(link.value)) return false;
-      if (several->values->set.size() == 1) {  // whoever walks over the set still finds the one left there
+      if (several->values->set.size() == 1) {  // a walk under way holds the set, and still finds its last value
         const V left = typename Set<V>::Walk(several->values->set)->k;
         several_.take(link.key);
         single_.insert({link.key, left});
@@ -88,7 +88,8 @@ class Relation final : public Entity {
   };
 
  public:
-  // The values of one key. Any change may be made during the walk, and the walk be put off.
+  // The values of one key. The relation may change during a walk over them, and the walk may go on in a later turn of
+  // the event loop.
   class Values {
    public:
     struct End {};

@@ -19,7 +19,7 @@ bool Remains::collected() { return collectors; }
 void Remains::add(std::function<bool()> destroySome) { remains.push_back(std::move(destroySome)); }
 bool Remains::any() { return !remains.empty(); }
 
-// What it destroys may leave remains of its own.
+// The destroyed members may own large collections, which join the end of the queue during the call.
 void Remains::destroySome() {
   if (!remains.front()()) remains.pop_front();
 }

@@ -3,14 +3,15 @@
 
 namespace Kiv {
 
-// What is left of large collections that have ended. Nobody finds the members any more, but to destroy a million takes
-// longer than the event loop may be kept busy, so it does that in slices, between its tasks. Without an event loop they
-// are destroyed at once.
+// The members of large collections that were cleared or destroyed. They can't be found any more, but to destroy a
+// million takes longer than the event loop may be kept busy, so the loop does that in slices, between its tasks.
+// Without an event loop they are destroyed at once.
 //
-// A machine's ending must not wait, so machines don't belong into such collections.
+// A machine has to run its handleDelete() at once, so don't keep machines in large collections.
 class Remains {
  public:
-  // Whoever runs an event loop holds one of these.
+  // An event loop (Zok::TaskScheduler) holds one, and calls destroySome(). When the last Collector ends, it destroys
+  // all that is left.
   class Collector {
    public:
     Collector();
@@ -20,7 +21,7 @@ class Remains {
   };
 
   static bool collected();
-  // destroySome() returns false when it is through.
+  // The given function destroys some members at each call, and returns false when none is left.
   static void add(std::function<bool()> destroySome);
   static bool any();
   static void destroySome();

@@ -3,8 +3,8 @@
 
 namespace Kiv {
 
-// For a reaction that takes several steps and may wake itself by one of them, such as a machine that builds others: it
-// then runs again from its beginning when it is through, never inside itself.
+// Runs a handler whose own steps may cause the notice that calls it, such as one that builds other machines. When it is
+// called during its run, it runs again from its beginning afterwards, never inside itself.
 class Rerun {
  public:
   template <class Reaction>

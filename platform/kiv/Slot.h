@@ -8,13 +8,13 @@ namespace Kiv {
 
 // Holds a machine that its owner builds again when the inputs change.
 //
-// buildFirst: old and new live for a moment on the same outputs; the old one no longer reacts, the new one takes over
-// what it finds, and the old one, replaced(), withdraws nothing. dropFirst: for a machine that empties its outputs at
-// its end.
+// Replace::buildFirst: the new machine is built while the old one, muted, still exists, and takes over what it finds in
+// their outputs. The old one's handleDelete() sees replaced(), and withdraws nothing.
+// Replace::dropFirst: the old machine ends first. For a machine that empties its outputs in handleDelete().
 template <class T, Replace order, class... Inputs>
 class Slot {
  public:
-  // Keeps the machine that was built on equal inputs.
+  // The machine for these inputs: the present one if it was built on equal ones, otherwise a new one.
   const Ptr<T>& ensure(Inputs... inputs) {
     std::tuple<Inputs...> now(inputs...);
     if (machine_ && inputs_ == now) return machine_;

@@ -9,7 +9,7 @@ bool crashing = false;
 }  // namespace
 
 void WatchScope::add(const Entity& entity, const AttributePath& path, Ptr<Watch> watch) {
-  if (closed_) return;  // the input that it belongs to has been replaced meanwhile
+  if (closed_) return;  // the input of a follow() was replaced while its f still made watches
   entity.hub().add(path, watch);
   places_.push_back({Ptr<Hub>(&entity.hub()), std::move(watch)});
 }

@@ -7,10 +7,10 @@
 
 namespace Kiv {
 
-// What an owner ends first when it replaces a machine.
+// How a Slot replaces a machine: builds the new one first, or drops the old one first.
 enum class Replace { buildFirst, dropFirst };
 
-// Watches that were made together and leave together.
+// Watches that are removed together: those of a machine, or those that a follow() has made for its present input.
 class WatchScope final : public Lumo::Object {
  public:
   ~WatchScope() override { close(); }
@@ -26,16 +26,18 @@ class WatchScope final : public Lumo::Object {
   bool closed_ = false;
 };
 
-// A machine reacts from start() until its last reference goes, and is held while it does. It reads the present state of
-// its inputs and never trusts the order of news; it writes only downstream of what it watches.
+// A machine reacts from start() until its last reference goes; a reaction that runs holds one. A machine reads the
+// present state of its inputs and never trusts the order of news; it writes only downstream of what it watches.
 class StateMachine : public Lumo::Object {
  public:
   // Once, by Kiv::machine().
   void start();
-  // Mutes in place: the machine keeps its turn among the observers. What happened meanwhile is not told again.
+  // False mutes the machine: it keeps its place in the order of the observers, but is not called. It is not told later
+  // of the changes that it has missed.
   void hasNotificationActiveIs(bool active) { active_ = active; }
   bool reacts() const { return active_; }
-  // In handleDelete(): a successor has taken over the outputs.
+  // True in handleDelete() when a Slot has built a successor, which has taken over the outputs: nothing is to be
+  // withdrawn.
   bool replaced() const { return replaced_; }
 
  protected:
@@ -43,20 +45,21 @@ class StateMachine : public Lumo::Object {
   ~StateMachine() override { scope_->close(); }  // a constructor that throws leaves no watch behind
 
   virtual void handleInitialized() = 0;
-  // Runs while the object is still whole.
+  // Withdraws what the machine has published. Runs when the last reference goes, before any destructor; not in a crash.
   virtual void handleDelete() {}
 
-  // Calls f(key) for each change of an attribute, f(entry, key) for one inside the entries of a collection, and
-  // f(outer, entry, key) one level further down; a single value has no key. An f that takes one argument more gets a
-  // pointer to what was replaced or removed, null where nothing was. Replays nothing; a null entity has no news.
+  // Calls f(key) for each change of an attribute, f(entryKey, key) for one inside the entries of a collection, and
+  // f(outerKey, entryKey, key) one level further down; a single value has no key. An f that takes one argument more
+  // gets a pointer to what was replaced or removed, null where nothing was. What is there already causes no call. The
+  // entity may be null, and f is then never called.
   template <class... Path, class E, class F>
   void watch(const Ptr<E>& entity, F f) {
     if (entity)
       join<Path...>(*entity, [f = std::move(f)](const Change& change) mutable { call<0, Path...>(change, f); });
   }
 
-  // Calls f(entry, member) for each member of an entry that appears, for each member that comes or goes, and for each
-  // that a departing entry still lists.
+  // Calls f(entryKey, memberKey) for each member that comes or goes in an entry of a collection. When an entry itself
+  // comes or goes, calls it for all members of that entry.
   template <class Outer, class Inner, class E, class F>
   void watchPairs(const Ptr<E>& entity, F f) {
     if (!entity) return;
@@ -71,8 +74,8 @@ class StateMachine : public Lumo::Object {
     watch<Outer, Inner>(entity, std::move(f));
   }
 
-  // Follows an attribute that names an input: f(now, before) joins the new one, at once and whenever the attribute
-  // changes. The watches that f makes leave before its next turn.
+  // For an attribute that points to an input, which is to be watched in turn. Calls f(now, before) at once and whenever
+  // the attribute changes. The watches that f makes are removed before its next call.
   template <class Attribute, class E, class F>
   void follow(const Ptr<E>& holder, F f) {
     if (!holder) return;
@@ -101,8 +104,8 @@ class StateMachine : public Lumo::Object {
     follower->fire({});
   }
 
-  // The same for each entry of a collection, or of a map to entities: f(key, now, before) joins one, at once and
-  // whenever one comes or goes.
+  // The same for the entries of a collection, or the entities of a map: calls f(key, now, before) at once for each that
+  // is there, and whenever one comes, goes or is replaced.
   template <class Attribute, class E, class F>
   void followEach(const Ptr<E>& holder, F f) {
     if (!holder) return;

@@ -6,7 +6,7 @@ namespace Kiv {
 // A relation that is asked from both sides: which next hops a route uses, and which routes use a next hop.
 //
 // Either direction can be watched; reverse()'s keyAttr tells of a value's first user and of the last one's going.
-// reverse() changes first, so inside its notice forward() has not yet.
+// reverse() changes first: in its notices, forward() is still as before.
 template <class K, class V>
 class TwoWayRelation {
  public:
@@ -31,7 +31,7 @@ class TwoWayRelation {
     reverse_->linkDel(value, key);
     return forward_->linkDel(key, value);
   }
-  // These are now the values of the key. The new ones come before the others go.
+  // Gives the key these values and no others. New links are added before old ones are removed.
   template <class Values>
   void valuesAre(K key, const Values& now) {
     Set<V> kept;

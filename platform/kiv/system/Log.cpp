@@ -12,7 +12,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr int kLinesASecond = 10;
 
-// The lines of the present second.
+// How many lines the present second has had, by the name of the message and what it is about.
 struct Written {
   Clock::time_point since;
   std::map<std::pair<std::string_view, std::string>, int> lines;

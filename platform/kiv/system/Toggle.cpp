@@ -51,7 +51,7 @@ bool readToggle(const std::string& toggle, const std::string& file, bool byDefau
 }
 
 bool& stateOf(std::string_view toggle, std::string_view file, bool byDefault) {
-  static std::deque<Toggle> known;  // a few; their places are handed out
+  static std::deque<Toggle> known;  // a deque, because references to its elements are returned
   for (Toggle& each : known)
     if (each.name == toggle && each.file == file) return each.on;
   Toggle& added = known.emplace_back(Toggle{std::string(toggle), std::string(file), byDefault});

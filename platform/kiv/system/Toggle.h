@@ -3,11 +3,11 @@
 
 namespace Kiv {
 
-// Whether a feature is switched on, for the life of the process: the first question decides.
+// Whether a feature is switched on. The first call for a toggle reads it, and later ones return the same.
 //
-// The answers stand in files of the directory that the environment variable TOGGLE_DIR names, one for each library:
-// {"FibGenMountPath": false, ...}. Where that says nothing, the default holds, and where a file can't be read, an error
-// line says so too. Cheap enough to ask for every route.
+// The toggles are in files of the directory that the environment variable TOGGLE_DIR names, one file for each library:
+// {"FibGenMountPath": false, ...}. Where the file says nothing of a toggle, the default holds; so it does where the
+// file can't be read, after an error line. Cheap enough to ask for every route.
 bool getToggleState(std::string_view toggle, std::string_view file, bool byDefault = true);
 
 // For tests: the feature is on or off while this lives.

@@ -15,7 +15,7 @@ HashSecret chooseSecret() {
 
 }  // namespace
 
-// Before any other static object, for some of them hash.
+// Initialised before any other static object, because the constructors of some compute hashes.
 [[gnu::init_priority(101)]] const HashSecret hashSecret = chooseSecret();
 
 }  // namespace Kiv

@@ -22,8 +22,8 @@
 // aggregate: FibVia{.nextHop = a, .intf = i}. A source that prints or parses values includes platform/kiv/value/Text.h.
 //
 // A value that is no plain list (an address, an interned name) writes its own operators instead. Any value may give its
-// own `size_t hash() const`: std::hash takes that one, so the keys of huge tables can have a cheaper one than the
-// list's.
+// own `size_t hash() const`: std::hash calls that, so the keys of huge tables can do with less than a hash of all
+// fields.
 #define KIV_FIELDS(TYPE, ...)                                       \
   auto operator<=>(const TYPE&) const = default;                    \
   explicit operator bool() const { return !(*this == TYPE()); }     \
@@ -59,8 +59,9 @@ concept HasOwnHash = std::is_class_v<T> && requires(const T& value) {
   { value.hash() } -> std::same_as<size_t>;
 };
 
-// Chosen at random for each process, so that nobody who sends it prefixes or router ids can choose them to collide.
-// HASH_SEED in the environment, a number, fixes it. The order in which a Collection is walked does not depend on it.
+// Mixed into the hashes, and chosen at random for each process: so a neighbour can't send prefixes or router ids that
+// are chosen to collide. HASH_SEED in the environment, a number, fixes it. The order in which a Collection is walked
+// does not depend on it.
 struct HashSecret {
   uint64_t first, second;
 };

@@ -7,7 +7,7 @@
 namespace Kiv {
 
 // A value in 4 bytes, for where there are many copies of few values: each value is kept once, for the life of the
-// process. The order is that in which the values were first seen.
+// process. Interned values are ordered by when each value was first seen, not by the value itself.
 template <class T>
 class Interned {
  public:

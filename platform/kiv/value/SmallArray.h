@@ -12,8 +12,8 @@
 namespace Kiv {
 
 // An array that is almost always tiny. The first `inlineRoom` elements need no memory of their own; more move to the
-// heap together. Two labels or one pointer fit into 16 bytes, the bookkeeping included. Only <new> and <utility> are
-// needed, because nearly everything includes this.
+// heap together. Two labels or one pointer fit into 16 bytes, the bookkeeping included. Nearly every source includes
+// this header, so it includes only light ones.
 template <class T, uint32_t inlineRoom>
 class SmallArray {
  public:
@@ -62,7 +62,7 @@ class SmallArray {
     ++size_;
   }
   void pop_back() { end()[-1].~T(), --size_; }
-  // Before the element at this place, or at the end. Returns where it has come to lie.
+  // Inserts before the element at `place`, which may be end(). Returns the place of the new element.
   T* insert(const T* place, T value) {
     const auto index = place - begin();
     push_back(std::move(value));
@@ -127,7 +127,7 @@ class SmallArray {
     if (room_ > inlineRoom) ::operator delete(heap_);
     room_ = inlineRoom;
   }
-  // Empties the other; this one must be empty and without memory.
+  // Moves the elements of the other array here. This one must be empty, and have no memory on the heap.
   void take(SmallArray& other) noexcept {
     if constexpr (kPlain) {
       copyBytes(other);

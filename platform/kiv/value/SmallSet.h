@@ -5,7 +5,8 @@
 
 namespace Kiv {
 
-// A set that is almost always tiny, kept as a sorted array: see SmallArray. A value stays as it is while it is in.
+// A set that is almost always tiny, kept as a sorted array: see SmallArray. Its values can't be changed in place, which
+// could break their order.
 template <class T, uint32_t inlineRoom>
 class SmallSet {
  public:
