@@ -11,7 +11,7 @@ Ptr<TaskScheduler> Backlog::scheduler() {
 
 void Backlog::raise() {
   if (count_++) return;
-  const Ptr<Backlog> self(this);  // a notice may end it
+  const Ptr<Backlog> self(this);  // a reaction to `empty` may release this backlog
   if (const auto& outer = settleTask_.taskScheduler()->backlog_) outer->raise();
   emptyIs(false);
 }

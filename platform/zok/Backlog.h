@@ -17,8 +17,9 @@ class Backlog final : public Kiv::Entity {
 
   Ptr<TaskScheduler> scheduler();
 
-  // False from the moment that work waits. It becomes true in a turn of its own after the last has been done or given
-  // up, so never while a change is on its way from one machine to the next, or while machines are being exchanged.
+  // False as soon as work waits. When the last work has been done or given up, it becomes true in a later turn of the
+  // event loop. So it stays false while a change passes from one machine to the next, or while one machine replaces
+  // another.
   KIV_VALUE(bool, empty, true)
 
  private:

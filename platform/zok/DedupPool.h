@@ -8,7 +8,8 @@ namespace Zok {
 template <class Handle>
 class DedupPool;
 
-// Something that exists once however many want it, and for as long as one of them holds it. `Handle` derives from this.
+// Stands for something that is published once for all who need it, such as a tunnel, until the last reference to the
+// handle goes. `Handle` derives from this.
 template <class Handle, class Content>
 class DedupHandle : public Lumo::Object {
  public:
@@ -31,8 +32,8 @@ class DedupHandle : public Lumo::Object {
 // One handle for each content. The pool's owner publishes what a handle stands for when it makes the handle, and
 // withdraws it in handleRemove(), which runs inside the release of the last reference.
 //
-// Handles may outlive the pool, and then withdraw nothing: what they stood for may be a successor's by then. Nor do
-// they in a crash.
+// Handles may outlive the pool. handleRemove() isn't called for those, because a new pool may have taken over what they
+// stand for; nor is it called in a crash.
 template <class Handle>
 class DedupPool {
  public:
@@ -50,7 +51,7 @@ class DedupPool {
     handleInsert(*handle);
     return handle;
   }
-  // Forgets the handles as its end does.
+  // Forgets all handles, as the pool's destructor does: handleRemove() will not be called for them.
   void disownAll() {
     members_.forEach([](const Member& member) { member.handle->pool_ = nullptr; });
     members_.clear();

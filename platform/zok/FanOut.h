@@ -5,8 +5,9 @@
 
 namespace Zok {
 
-// Passes the change of something on to all that a relation links with it, such as from a via to its via sets: to a few
-// at once, to many in slices of the event loop. A key that still waits for its walk gets no second one.
+// Passes the change of a key on to all values that a relation links with it, such as from a via to its via sets: calls
+// visit(key, value) at once for a few values, and for many in slices of the event loop. A key that still waits for its
+// walk gets no second one.
 template <class K, class V>
 class FanOut {
  public:
@@ -16,7 +17,7 @@ class FanOut {
         visit_(std::move(visit)),
         walks_(owner, std::move(scheduler), std::move(name)) {}
 
-  // A value that has left meanwhile may be visited all the same.
+  // A value may be visited although its link has been removed since the request.
   void add(const K& key) {
     if (const auto values = relation_->values(key); values.size() <= kFew) {
       for (const V& value : values) visit_(key, value);

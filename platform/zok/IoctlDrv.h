@@ -16,7 +16,7 @@ class IoctlDrvInterface : public Lumo::Object {
   bool tell(const std::string& text);
 };
 
-// Stands in for the driver: it accepts every command, and keeps it until somebody asks.
+// Stands in for the driver: it accepts every command, and keeps it for takeCommands().
 class IoctlDrvFab final : public IoctlDrvInterface {
  public:
   int command(const std::string& text) override {

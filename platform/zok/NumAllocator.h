@@ -3,8 +3,9 @@
 
 namespace Zok {
 
-// Hands out the numbers from 0 to a maximum in turn, and starts again with those that are free by then. So a number
-// that has come back rests as long as it can, and whoever still remembers it does not take it for its next user.
+// Hands out the numbers from 0 to a maximum in turn, then begins again at 0 and leaves out those in use. So a released
+// number is used again as late as possible: a reader that has not yet heard of its release would take the new user for
+// the former one.
 class NumAllocator {
  public:
   explicit NumAllocator(uint32_t max) : max_(max) {}
@@ -17,7 +18,7 @@ class NumAllocator {
     return number;
   }
   void releaseNumber(uint32_t number) { used_.take(number); }
-  // Leaves out the numbers up to this one for this round, if they are still to come.
+  // Goes on behind this number, unless getNumber() has passed it already in this round.
   void skipPast(uint32_t number) {
     if (number >= next_) continueAfter(number);
   }

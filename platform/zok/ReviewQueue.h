@@ -6,8 +6,8 @@
 
 namespace Zok {
 
-// Keys that wait for review by a machine, each once. A run takes a key out, reviews it and asks whether to go on; a key
-// that is added meanwhile, the one under review included, waits again.
+// Keys that have changed and wait, each once, for a machine to look at them: a run calls review(key) for one after the
+// other until its slice of the event loop is used up. A key that is added during its own review waits again.
 template <class Key>
 class ReviewQueue {
  public:
@@ -27,7 +27,7 @@ class ReviewQueue {
   void runNow() {
     if (!order_.empty()) task_.scheduleTask();
   }
-  // Called after the last review of each run, whether keys are left for another or not.
+  // Sets a function to be called at the end of each run, even when keys are left for the next one.
   void endOfRunIs(std::function<void()> call) { endOfRun_ = std::move(call); }
   // Gives up all keys.
   void clear() {

@@ -8,7 +8,7 @@
 // its inputs take to come back, so it closes its gate: no sweep's clock runs until the gate opens.
 namespace Zok {
 
-// How long what has been left is given to be published again, as a rule.
+// The usual delay of a sweep: what is needed again should have been published again by then.
 inline constexpr Seconds kSweepDelay = 60;
 
 class SweepTimer;
@@ -25,7 +25,7 @@ class SweepGate final : public Lumo::Object {
   std::vector<SweepTimer*> held_;
 };
 
-// Like a TimerTask, but for the gate. Without a gate nothing holds it.
+// A TimerTask whose delay begins only when the SweepGate is open. The gate may be null, and then counts as open.
 class SweepTimer {
  public:
   SweepTimer(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, Ptr<SweepGate> gate, std::string name,
@@ -37,7 +37,7 @@ class SweepTimer {
   void stop();
   // From the start until the sweep is called, held or not.
   bool pending() const { return held_ || task_.taskScheduled(); }
-  // kNever unless its clock runs.
+  // When the sweep is due; kNever when the timer is stopped, or held by the gate.
   Seconds currentExpirationTime() const { return task_.currentExpirationTime(); }
 
  private:

@@ -18,9 +18,9 @@ inline constexpr Seconds kNever = std::numeric_limits<Seconds>::infinity();
 //   TimerTask    something at a certain time; a WorkTask when an output is not up to date without it
 //   ReviewQueue  keys that have changed, each looked at once however often it did
 //   WalkQueue    a pass over a whole table
-//   FanOut       a change that concerns all who use one thing
+//   FanOut       a change of one key that concerns all values linked with it
 //   SweepTimer   the removal of what an earlier run has left
-//   Backlog      tells whether work still waits: that of all these, but for the mere timers
+//   Backlog      tells whether any of these still has work waiting; a TimerTask and a SweepTimer don't count
 namespace Zok {
 using Kiv::Seconds;
 using Lumo::Ptr;
@@ -28,8 +28,8 @@ using Lumo::Ptr;
 class Backlog;
 class TimerTask;
 
-// The event loop and its clock. Whoever drives it tells the time and lets it run; between two readings time stands
-// still, so everything in one turn sees the same moment.
+// The event loop and its clock. The program `agenthost`, or a test, sets the time with currentTimeIs() and calls
+// runNext(). In between time stands still, so all code in one turn reads the same time.
 //
 // A Backlog hands out further schedulers for the same loop, which count the work that waits on them.
 class TaskScheduler final : public Lumo::Object {
@@ -42,8 +42,9 @@ class TaskScheduler final : public Lumo::Object {
   // Time never goes back.
   void currentTimeIs(Seconds now) { loop_->now = std::max(loop_->now, now); }
 
-  // Runs the task that is due first, in the order of request among equals; false when none is due. While there are
-  // remains of large collections, every second turn is theirs.
+  // Runs the task that is due first; of several that are due at the same time, the one requested first. While there are
+  // Kiv::Remains, every second call destroys some of them instead, and so does every call when no task is due. False
+  // when there was nothing to do.
   bool runNext();
   void runUntilIdle() {
     while (runNext()) {
@@ -54,7 +55,7 @@ class TaskScheduler final : public Lumo::Object {
   // When the next task is due; kNever when none waits.
   Seconds nextDue() const { return loop_->waiting.empty() ? Kiv::kNever : loop_->waiting.begin()->due; }
 
-  // How long a task may keep the loop to itself: a number of keys, or, when given, real time.
+  // How long a task may run before it leaves the rest to a later turn: for so many keys, or for so much real time.
   void sliceIs(uint32_t keys) { loop_->sliceKeys = keys, loop_->sliceTime = 0; }
   void sliceTimeIs(Seconds time) { loop_->sliceTime = time; }
   // Asked by a running task after each key.
@@ -81,32 +82,33 @@ class TaskScheduler final : public Lumo::Object {
   void beginSlice();
 
   const Ptr<Loop> loop_;
-  const Ptr<Backlog> backlog_;  // null: nobody counts
+  const Ptr<Backlog> backlog_;  // counts the work that waits on this scheduler; may be null
 };
 
-// What its owner wants done later. It never runs inside the request, nor before its machine has started or
-// after its end, and holds the machine while it runs.
+// A function that its owner, a machine, wants to be called later. It is never called inside the request, nor while the
+// machine doesn't react, as before its start, after its end or when it is muted: a task that falls due then is dropped.
+// The call holds a reference to the machine.
 class TimerTask {
  public:
-  // A task without a machine must not end during its own run.
+  // The owner may be null. Nothing holds the task during its call then, so the call must not destroy it.
   TimerTask(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, std::string name, std::function<void()> run)
       : TimerTask(owner, std::move(scheduler), std::move(name), std::move(run), false) {}
   TimerTask(const TimerTask&) = delete;
   TimerTask& operator=(const TimerTask&) = delete;
   ~TimerTask() { stopTimerTask(); }
 
-  // At once; a task that is due already keeps its turn.
+  // Makes the task due now. One that is due already keeps its turn.
   void scheduleTask() { scheduleTaskLowestDelay(0); }
   // Moves the task to now + delay; kNever stops it.
   void scheduleTaskDelay(Seconds delay) { expirationTimeIs(scheduler_->currentTime() + std::max(delay, 0.0)); }
-  // Moves it only forward.
+  // The same, but only if the task becomes due earlier by it.
   void scheduleTaskLowestDelay(Seconds delay) {
     if (scheduler_->currentTime() + delay < due_) scheduleTaskDelay(delay);
   }
   void stopTimerTask() { expirationTimeIs(Kiv::kNever); }
 
   bool taskScheduled() const { return due_ != Kiv::kNever; }
-  // kNever when idle, and already so during its own run.
+  // When the task is due. kNever when it is not scheduled, which holds during its own call too.
   Seconds currentExpirationTime() const { return due_; }
   void expirationTimeIs(Seconds due);
   // False when the machine that owns the task no longer reacts.
@@ -124,7 +126,7 @@ class TimerTask {
   const Ptr<TaskScheduler> scheduler_;
   const std::string name_;
   const std::function<void()> run_;
-  Backlog* const backlog_;  // in which it counts, if any
+  Backlog* const backlog_;  // counts this task while it waits or runs; may be null
   Seconds due_ = Kiv::kNever;
   uint64_t order_ = 0;
 };

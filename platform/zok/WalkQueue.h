@@ -10,20 +10,21 @@ namespace Zok {
 //
 //   walks_.add(lfib_->viaSet(), [this](const LfibViaSet& viaSet) { handleViaSet(viaSet.key()); });
 //
-// Anything may happen to the collection meanwhile. The walk meets each member that stays, and what comes later or not.
+// The collection may change or be destroyed meanwhile. A walk visits each member that stays; one that is added during
+// the walk may be visited or not.
 class WalkQueue {
  public:
   WalkQueue(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, std::string name)
       : task_(owner, std::move(scheduler), std::move(name), [this] { run(); }) {}
 
-  // `members` is anything that range-for goes through. done() is called when it is through.
+  // `members` is anything that range-for goes through. done() is called after the last of them.
   template <class Members, class F>
   void add(const Members& members, F f, std::function<void()> done = {}) {
     walks_.push_back(Lumo::make<WalkOver<Members, F>>(members, std::move(f), std::move(done)));
     task_.scheduleTask();
   }
-  // For a walk that does the same whoever asks for it: if one from the same place in the code has not begun yet, this
-  // one takes its turn. So however often it is asked for, at most one is under way and one waits.
+  // For a walk that the same line of code may request many times. If the walk of an earlier request has not begun yet,
+  // the new one replaces it. So at most one is under way, and one waits.
   template <class Members, class F>
   void addOnce(const Members& members, F f, std::function<void()> done = {}) {
     for (Ptr<Walk>& walk : walks_) {
