@@ -59,13 +59,13 @@ class Ptr {
     return *this;
   }
 
-  // Takes over a reference that somebody else has counted.
+  // Takes over a reference that has been counted already.
   static Ptr adopt(T* object) noexcept {
     Ptr result;
     result.object_ = object;
     return result;
   }
-  // Gives the reference away uncounted.
+  // Hands the reference to the caller, who has to release() it.
   T* detach() noexcept { return std::exchange(object_, nullptr); }
 
   T* get() const noexcept { return object_; }

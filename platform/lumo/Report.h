@@ -10,7 +10,7 @@ namespace Lumo {
 // that it is about.
 void report(std::string_view line);
 
-// For tests: takes the lines over while it lives.
+// For tests: while an object of this class exists, report() adds its lines to it and prints nothing.
 class ReportedLines {
  public:
   ReportedLines();

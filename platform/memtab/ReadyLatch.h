@@ -7,8 +7,9 @@
 
 namespace KivMemtab {
 
-// Waits until some collections have settled after a switchover. One has when it has no writer, or when its writer has
-// filled it and is at rest. Each needs to be so only once: they don't have to be at rest at the same time.
+// Waits until some collections have settled after a switchover. A collection has settled when it has no writer, or when
+// its writer has filled it and has no change under way. Each has to settle only once: the latch does not wait until all
+// are at rest at the same time.
 class ReadyLatch final : public Kiv::StateMachine {
  public:
   struct Collection {

@@ -4,7 +4,8 @@
 
 #include "platform/kiv/Attributes.h"
 
-// A collection of a shared-memory table, a line in its entity: values that carry their own key().
+// An entity in the shared memory declares each of its collections with a line. The members are values with their own
+// key():
 //
 //   KIV_TABLE(V, x)  x() to walk  xs() counts  xHas(k)  xFind(k) -> optional<V>  x(k) -> V or V{}  xIs(v)
 //                    xDel(k) -> bool  xDelAll()  xControl()
@@ -47,7 +48,7 @@ class Table {
 
   class Control final : public CollectionControl {
    public:
-    // For tests: the entry can't be read any more, or can again. Nobody is told.
+    // For tests: marks an entry as corrupt, or as readable again. Publishes nothing.
     void corruptIs(const Key& key) { corrupt_.add({key}); }
     void corruptDel(const Key& key) { corrupt_.take(key); }
     bool corrupt(const Key& key) const { return corrupt_.size() && corrupt_.find(key); }
