@@ -12,7 +12,7 @@ class AgentCommandCallback : public Lumo::Object {
   AgentCommandCallback(std::string name, std::string commandType)
       : name_(std::move(name)), commandType_(std::move(commandType)) {}
 
-  // Writes the answer to the file, which stays open only for the call.
+  // Writes the answer to the file descriptor `fd`, which stays open only for the call.
   virtual void handleCommand(unsigned fd, const std::string& command) = 0;
 
   const std::string& name() const { return name_; }
@@ -22,7 +22,7 @@ class AgentCommandCallback : public Lumo::Object {
   const std::string name_, commandType_;
 };
 
-// The callbacks of an agent by name. It ends with the agent, so they may refer to the agent.
+// An agent's callbacks by name. They end with the agent, so they may hold a plain pointer to it.
 class AgentCommandRequestDirSm {
  public:
   // Takes the place of a callback of the same name.

@@ -26,7 +26,7 @@ std::optional<std::string> execute(Host& host, const std::string& line) {
     host.switchover();
   else if (verb == "send") {
     std::string command;
-    words.get();  // the blank before it
+    words.get();  // the blank before the command
     std::getline(words, command);
     return host.command(first, second, command);
   } else if (!verb.empty()) {

@@ -17,8 +17,8 @@ inline constexpr char kLines[] = R"(
   send AGENT CALLBACK [COMMAND]  the rest of the line, as it stands, is a command for the agent
 )";
 
-// Returns the answer to a command that was sent; everything else succeeds with an empty one. What can't be done leaves
-// an error line and has no answer.
+// Returns the answer to a "send" line; any other line that succeeds gives an empty text. A line that fails leaves an
+// error line and gives nullopt.
 std::optional<std::string> execute(Host& host, const std::string& line);
 
 }  // namespace AgentBase

@@ -16,8 +16,8 @@ namespace AgentBase {
 Host::Host()
     : corestore_(Lumo::make<Kiv::EntityManager>("Corestore", "host")),
       sharedMemory_(Lumo::make<Kiv::EntityManager>("Memtab", "host")) {
-  // Each small block is joined to its free neighbours at once. By default, after a million are freed, one allocation
-  // joins them all, which keeps the event loop busy for 50 to 150 ms.
+  // Makes free() join each small block to its free neighbours at once. By default, after a million are freed, one
+  // malloc() joins them all, which keeps the event loop busy for 50 to 150 ms.
   mallopt(M_MXFAST, 0);
 }
 

@@ -4,19 +4,21 @@
 
 namespace AgentBase {
 
-// Mounts what the fields of a record name, in the order of the fields. Their types say what is expected at the paths:
+// For a struct whose fields are the entities that an agent mounts. read() or write() initialises a field with what is
+// at the path, and the type of the field says what is expected there:
 //
 //   Kiv::Ptr<const Mpls::Config> mplsConfig = corestore.read("routing/mpls/config");
 //
-// The result is never null. Where the store refuses the mount, which it reports, an empty entity of the agent's own
-// takes the place: it reads as off, or as nothing there, and what is written to it reaches nobody.
+// The field is never null, unless readIf() was told not to mount. Where the store refuses the mount, which it reports,
+// the field gets an empty entity of its own: it reads as off, or as nothing there, and no other agent sees what is
+// written to it.
 class Mounts {
  public:
   explicit Mounts(Kiv::Ptr<Kiv::EntityManager> store) : store_(std::move(store)) {}
 
   const Kiv::Ptr<Kiv::EntityManager>& store() const { return store_; }
 
-  // What a field is initialised with. It knows the type that it has to mount from the field.
+  // What read() and the others return. The type of the field that it initialises decides which type it mounts.
   template <class Find>
   struct Mount {
     Find find;
@@ -26,7 +28,7 @@ class Mounts {
     }
   };
 
-  // Null when it is not wanted.
+  // Null unless `wanted`.
   auto readIf(bool wanted, std::string path) const {
     return mount([=, this]<class T>() -> Kiv::Ptr<T> {
       static_assert(std::is_const_v<T>, "what is only read is const");

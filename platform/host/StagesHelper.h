@@ -14,7 +14,8 @@ struct AgentStatusKey {
   KIV_FIELDS(Stage::AgentStatusKey, agentStatusName, stage, instance)
 };
 
-// The stages that an agent has completed. It outlives the agent: one that starts again goes on where it was.
+// The stages that an agent has completed, at "cell/0/stageAgentStatus/switchover/AGENT". The entity outlives the agent,
+// which doesn't wait for these stages again when it restarts.
 class AgentStatus final : public Kiv::Entity {
  public:
   explicit AgentStatus(std::string name) : name_(std::move(name)) {}
@@ -27,16 +28,17 @@ class AgentStatus final : public Kiv::Entity {
 
 namespace AgentBase {
 
-// Takes an agent through the stages of one class, in the order in which it waits for them: the event loop calls the
-// agent's doStage() for one when the one before is complete. A stage that was completed in an earlier life is called
-// all the same. After the last one the switchover is over for this agent, and its next start is a normal one.
+// Takes an agent through the stages of one class, in the order of its calls of waitForStage(). The event loop calls the
+// agent's doStage() for a stage when the one before is complete, also for a stage that was completed before the agent
+// restarted. After the last one the switchover is over for this agent, and its next start is a normal one.
 class StagesHelper final : public Lumo::Object {
  public:
-  // The agent holds this object. Without a status, its next life begins with the first stage.
+  // The agent must outlive this object. Without an agentStatus, no stage counts as complete after a restart of the
+  // agent.
   StagesHelper(std::string stageClass, Ptr<Stage::AgentStatus> agentStatus, CAgent* agent);
 
   void waitForStage(const std::string& stage);
-  // A stage that is complete already, be it from an earlier life, is not recorded again.
+  // Publishes nothing when the stage is complete already, as it may be after a restart of the agent.
   void doStageComplete(const std::string& stage);
   bool stageComplete(const std::string& stage) const;
 

@@ -8,18 +8,18 @@ namespace Agent {
 KIV_ENUM(StartupMode, uint32_t, cold = 0, switchover = 3)
 KIV_ENUM(StartupState, uint8_t, takingOver = 0, settled = 5)
 
-// What an agent records for its next life, at "agent/startupStatus/<agent>".
+// What an agent records for its next start, at "cell/0/agent/startupStatus/AGENT".
 class StartupStatus final : public Kiv::Entity {
  public:
   KIV_VALUE(StartupMode, nextStartupMode)
-  // After a switchover, too, the agent starts without a graceful restart.
+  // The agent starts without a graceful restart even after a switchover.
   KIV_VALUE(bool, gracefulRestartDisabled)
 };
 
-// What the host knows of an agent's start, kept from one life of the agent to the next.
+// What the host tells an agent of its start. The host keeps it while the agent is down.
 class StartupRecord final : public Kiv::Entity {
  public:
-  // The mode that the agent recorded in its last life.
+  // The StartupStatus::nextStartupMode that the agent recorded before.
   KIV_VALUE(StartupMode, startMode)
   // Settled: the start is a normal one whatever the mode. Otherwise a switchover is under way.
   KIV_VALUE(StartupState, state, StartupState::settled)

@@ -14,7 +14,7 @@
 #include "platform/lumo/Report.h"
 
 // The program `agenthost`. Answers and the commands to the forwarding driver go to standard output, errors to standard
-// error. A reader that has stopped reading holds up the agents, but not their end.
+// error. When the reader of a pipe stops reading, the agents wait for it, but SIGTERM still ends them.
 namespace {
 using Kiv::Seconds;
 
@@ -27,12 +27,13 @@ For example: agenthost "load libMplsAgent.so" "start Mpls MplsAgent::Agent"
 
 constexpr size_t kLongestLine = size_t{64} * 1024;
 constexpr Seconds kSlice = 0.01;        // for which a task may keep the loop to itself
-constexpr Seconds kBackgroundWait = 1;  // until it looks whether it has come to the foreground
+constexpr Seconds kBackgroundWait = 1;  // until the next look whether the program is in the foreground
 
 volatile std::sig_atomic_t stopped = 0, printed = 0;
 
-// After the signal to stop, the host waits for the reader of a full output only while some line gets through in each
-// such time. Otherwise that output is swapped for one that can't be written, so the write that waits fails.
+// After SIGTERM or SIGINT, the program goes on waiting for the reader of a full pipe only while it gets a line out in
+// each period of this length. Otherwise giveUpStuckOutputs() replaces the pipe by a file that can't be written, so that
+// the blocked write fails.
 constexpr unsigned kPatienceSeconds = 2;
 
 void giveUpStuckOutputs(int) {
@@ -53,7 +54,7 @@ void stop(int) {
   alarm(kPatienceSeconds);
 }
 
-// A system call that one of them interrupts begins again. Returns the signals.
+// Returns the signals that it handles. A system call that one of them interrupts begins again.
 sigset_t catchSignals() {
   sigset_t signals;
   sigemptyset(&signals);
@@ -72,7 +73,7 @@ Seconds realTime() {
   return std::chrono::duration<Seconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-// What is typed at the terminal is then for others.
+// True when another program has the terminal, and gets what is typed there.
 bool inBackground() {
   const pid_t foreground = tcgetpgrp(STDIN_FILENO);
   return foreground >= 0 && foreground != getpgrp();
@@ -90,15 +91,15 @@ class Input {
     FD_ZERO(&readable);
     if (listens) FD_SET(STDIN_FILENO, &readable);
     sigset_t usual;
-    sigprocmask(SIG_BLOCK, &signals_, &usual);  // none is lost between the look at `stopped` and the wait
+    sigprocmask(SIG_BLOCK, &signals_, &usual);  // so no signal comes between the test of `stopped` and pselect()
     const int ready = stopped ? 0 : pselect(listens ? 1 : 0, &readable, nullptr, nullptr, &limit, &usual);
-    if (ready < 0 && errno == EBADF) open_ = false;  // there never was any input
+    if (ready < 0 && errno == EBADF) open_ = false;  // standard input was closed from the start
     sigprocmask(SIG_SETMASK, &usual, nullptr);
     if (ready <= 0) return;
 
     char text[4096];
     const ssize_t size = read(STDIN_FILENO, text, sizeof(text));
-    if (size < 0 && inBackground()) return;  // it was sent there during the wait
+    if (size < 0 && inBackground()) return;  // the program went to the background during the wait
     open_ = size > 0;
     for (const char c : open_ ? std::string_view(text, size) : "\n") take(c, f);  // the last line may lack its end
   }
@@ -121,7 +122,7 @@ class Input {
   std::string line_;
 };
 
-// The agents go on when nobody reads any more.
+// When standard output can't be written any more, answers are dropped and the agents go on.
 void print(const std::string& answer) {
   if (answer.empty() || std::ferror(stdout)) return;
   std::fputs(answer.c_str(), stdout);
@@ -141,7 +142,7 @@ void run(AgentBase::Host& host, Input& input) {
     const bool busy = scheduler.runNext();
     printCommands(*host.driver());
     input.wait(busy ? 0 : scheduler.nextDue() - realTime(), [&](const std::string& line) {
-      scheduler.currentTimeIs(realTime());  // it may have come after a long wait
+      scheduler.currentTimeIs(realTime());  // the wait for this line may have been long
       print(execute(host, line).value_or(""));
     });
   }
