@@ -9,7 +9,7 @@
 namespace Trace {
 namespace {
 
-// Prints into memory that somebody else owns.
+// A stream that prints into the caller's memory.
 class MemoryStream : private std::streambuf, public std::ostream {
  public:
   MemoryStream() : std::ostream(static_cast<std::streambuf*>(this)) {}
@@ -37,14 +37,14 @@ std::map<std::string, KnownType, std::less<>>& knownTypes() {
   return types;
 }
 
-// Takes the values apart again.
+// Reads the bytes that Arguments has written, by their form.
 class ArgumentReader {
  public:
   ArgumentReader(std::string_view form, std::string_view bytes, int depth = 0)
       : form_(form), bytes_(bytes), depth_(depth) {}
 
   bool atEnd() const { return form_.empty(); }
-  // One with fields as "(1 2 3)", an array as "[1 2 3]".
+  // The text of the next value: one with fields as "(1 2 3)", an array as "[1 2 3]".
   std::string next() {
     const std::string_view item = nextItem();
     if (item != "(" && item != "[") return simple(item).value_or("...");
@@ -171,7 +171,7 @@ void Arguments::addText(std::string_view text) {
 }
 
 void Arguments::addPrinted(const void* object, Printer print) {
-  static auto& stream = *new MemoryStream;  // never ends, for those who trace while the process does
+  static auto& stream = *new MemoryStream;  // never destroyed: destructors of static objects may trace
   char* const begin = at_ + sizeof(Length);
   const char* const end = stream.print(begin, begin + room_, [&](std::ostream& out) { print(out, object); });
   const auto length = static_cast<Length>(end - begin);

@@ -24,8 +24,8 @@
 //   t;                 anything else: as text, behind two bytes for its length
 //
 // A type without pointers has its bytes kept by saying `static constexpr bool kTracedAsBytes = true;`, and in its
-// source TRACE_BYTES_OF(Type). It must be able to print itself whatever its bytes are. One that has its text at hand
-// saves the stream by giving it as traceText().
+// source TRACE_BYTES_OF(Type). It must be able to print itself whatever its bytes are. A type that lists no fields may
+// return its text from a method traceText(), which is faster than to print it to a stream.
 #define TRACE_BYTES_OF(TYPE) [[maybe_unused]] static const bool traceBytesKnown = ::Trace::knowBytesOf<TYPE>();
 
 namespace Trace {

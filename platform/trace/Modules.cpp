@@ -48,7 +48,7 @@ bool addRules(std::vector<Modules::TextRule>& rules, std::string_view text) {
 }  // namespace
 
 Modules& Modules::all() {
-  static auto& modules = *new Modules;  // never ends: libraries register while they are loaded, and trace to the last
+  static auto& modules = *new Modules;  // never destroyed: static objects may trace until the end of the process
   return modules;
 }
 

@@ -6,7 +6,8 @@
 
 namespace Trace {
 
-// All modules of the process, and which ways are open to them.
+// All modules of the process. Decides for each of their levels whether its messages go to the ring file and to text
+// lines.
 class Modules {
  public:
   // The levels whose lines are on, as bits, for the module of this name or for all whose names begin with it.

@@ -25,7 +25,7 @@ class RingFileReader {
       readRing(level, ring, part(begin, ring.size));
       begin += ring.size;
     }
-    // Not the lines by their time: within a nanosecond, there may be several.
+    // Sorts by ticks, because several lines may have the same nanosecond.
     std::sort(records_.begin(), records_.end(), [](auto& a, auto& b) { return a.end.ticks < b.end.ticks; });
     std::vector<Line> lines;
     for (const Record& record : records_) lines.push_back(line(record));
@@ -47,7 +47,7 @@ class RingFileReader {
   }
 
   void readPoints(std::string_view table) {
-    table = table.substr(0, table.find_last_not_of('\0') + 1);  // a damaged header may tell of more
+    table = table.substr(0, table.find_last_not_of('\0') + 1);  // a damaged header may give a larger size
     auto next = [&table] {
       std::string_view text = table.substr(0, table.find('\0'));
       table.remove_prefix(std::min(table.size(), text.size() + 1));
@@ -61,11 +61,11 @@ class RingFileReader {
 
   void readRing(int level, const RingFileHeader::Ring& ring, std::string_view bytes) {
     readBack(level, bytes, 0, ring.end);
-    // Of the lap before, the record that was being written may have damaged the oldest ones.
+    // Then the lap before. A record that was being written at ring.end may have damaged the next kMaxRecord bytes.
     readBack(level, bytes, ring.end + kMaxRecord, ring.lapEnd);
   }
 
-  // Reads the records between begin and end from the last to the first, and skips what is none.
+  // Reads the records between begin and end from the last to the first, and skips bytes that are no record.
   void readBack(int level, std::string_view bytes, uint64_t begin, uint64_t end) {
     end = std::min<uint64_t>(end, bytes.size()) / 8 * 8;
     while (end > begin && end - begin >= sizeof(RecordEnd)) {

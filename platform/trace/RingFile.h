@@ -11,7 +11,7 @@
 //
 // The table holds for each point, in the order of their numbers, four texts that end with a zero: the module, the
 // beginning of the message, its text with a "{}" for each argument, and their form (Arguments.h).
-// Point 0 stands for all that found no room.
+// Point 0 stands for all points that found no room in the table.
 //
 // A ring is filled with records from its begin to its end, then from its begin again. A record is
 //
@@ -29,7 +29,7 @@ struct RingFileHeader {
   int64_t startTime;  // in nanoseconds since 1970
   uint64_t startTicks;
   double nanosecondsPerTick;
-  uint64_t pointTableEnd;  // what of the table is in use
+  uint64_t pointTableEnd;  // the bytes of the table that are in use
   struct Ring {
     uint64_t size;
     uint64_t end;     // of the newest record

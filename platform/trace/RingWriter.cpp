@@ -25,12 +25,13 @@ int64_t nanoseconds() {
   return std::chrono::nanoseconds(Clock::now().time_since_epoch()).count();
 }
 
-// A number that a reader may need at any moment, also of what is left of this process.
+// Writes a number of the header. `ringlog` may read the file at any moment, also after this process has crashed.
 void publish(uint64_t& number, uint64_t value) {
   std::atomic_ref<uint64_t>(number).store(value, std::memory_order_release);
 }
 
-// Moves what an earlier process has left out of the way. False when something else stands there.
+// Renames the file that an earlier process has left, to NAME.old. False, with errno set, when that fails or the path
+// holds anything but a file.
 bool makeWay(const std::string& path) {
   struct stat found;
   if (lstat(path.c_str(), &found) != 0) return errno == ENOENT;
@@ -38,7 +39,7 @@ bool makeWay(const std::string& path) {
   return S_ISREG(found.st_mode) && std::rename(path.c_str(), (path + ".old").c_str()) == 0;
 }
 
-RingWriter* writer = nullptr;  // never ends, for those who trace while the process does
+RingWriter* writer = nullptr;  // never destroyed: destructors of static objects may trace
 struct sigaction formerBusAction;
 
 constexpr uint64_t kZeros = 0;
@@ -58,8 +59,9 @@ RingWriter& RingWriter::ofProcess() {
   return *writer;
 }
 
-// Touching the part of a mapped file that has been cut off, as log rotation does, is a bus error. The trace under way
-// then goes on in empty memory. No point has a number there: so the next one takes the slow way, and makes a new file.
+// When another program cuts off the mapped file, as log rotation does, the next write behind its new end is a bus
+// error. Here empty memory takes the place of the file, so that the trace under way can finish. As file_ changes, the
+// next trace goes to beginSlowly(), which makes a new file.
 void RingWriter::handleBusError(int, siginfo_t* info, void*) {
   const auto offset = reinterpret_cast<uintptr_t>(info->si_addr) - reinterpret_cast<uintptr_t>(writer->header_);
   const int flags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED;
@@ -130,7 +132,7 @@ void RingWriter::close() {
 inline char* RingWriter::begin(Point& point, const char* text, void (*addForm)(std::string&)) {
   const Ring& ring = rings_[point.level];
   const uint64_t end = ring.state->end;
-  // Also when it is 0: the ring is new, or somebody has emptied the file.
+  // The second test also holds when `end` is 0: the ring is new, or another program has emptied the file.
   if (point.file != file_ || end - 1 >= ring.lastPlace) [[unlikely]]
     return beginSlowly(point, text, addForm);
   return beginAt(ring.begin + end, point);
@@ -143,7 +145,7 @@ inline char* RingWriter::beginAt(char* place, const Point& point) {
 }
 
 char* RingWriter::beginSlowly(Point& point, const char* text, void (*addForm)(std::string&)) {
-  // What has been cut off need not have been touched yet, and something else may stand in the file by now.
+  // Without a bus error so far, the file may still have been cut off or overwritten: then its mark is gone.
   if (cutOff_ || std::memcmp(header_->mark, kRingFileMark, sizeof(kRingFileMark)) != 0) {
     const std::string path = path_;
     Lumo::report("the trace file " + path + " has been cut off, and begins anew");
@@ -170,7 +172,8 @@ inline void RingWriter::end(const Point& point, char* end, RecordPlace* place) {
   const Ring& ring = rings_[point.level];
   std::memcpy(end, &kZeros, sizeof(kZeros));
   const size_t content = static_cast<size_t>(end - record_ + 7) / 8 * 8;
-  // To read the clock takes longer than all the rest. What a handler says meanwhile goes by the last reading.
+  // Reading the clock takes longer than all the rest. So a message inside a handler gets the last reading and a tick
+  // more.
   const uint64_t now = point.isHandler || Handler::depth == 0 ? ticks() : ++ticks_;
   const RecordEnd last{.ticks = now,
                        .point = point.number,

@@ -45,14 +45,14 @@ class RingWriter {
   uint32_t file_ = 0;  // counts the files, from 1
   std::string path_;
   RingFileHeader* header_ = nullptr;       // the file in memory; null when there is none
-  volatile std::sig_atomic_t cutOff_ = 0;  // somebody has shortened the file, and other memory stands in for it
+  volatile std::sig_atomic_t cutOff_ = 0;  // set when the file was cut off, see handleBusError()
   Ringlog::Sizes sizes_{};
   size_t size_ = 0;
   uint32_t points_ = 0;  // in the table
   Ring rings_[kLevels] = {};
 
   char* record_ = nullptr;  // the one that is being written
-  uint64_t ticks_ = 0;      // the last that were read
+  uint64_t ticks_ = 0;      // the last reading of ticks()
   uint64_t nextCalibration_ = 0;
   int64_t startNanoseconds_ = 0;
 };

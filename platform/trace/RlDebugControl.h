@@ -3,7 +3,8 @@
 
 namespace KivRinglog {
 
-// What stands for the traces of an agent among the host's entities. It has no settings: see Trace::textLevelsAre().
+// The base of the entity through which a host could control an agent's traces. It has no settings:
+// Trace::textLevelsAre() switches the levels.
 class RlDebugControl : public Kiv::Entity {};
 
 }  // namespace KivRinglog

@@ -32,7 +32,7 @@ void writeLine(Point& point, const char* text, std::initializer_list<Value> valu
   if (captured) return void(*captured += harmless(message) + '\n');
   int64_t now = std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
   std::string line = Line{now, point.module.name(), point.level, std::move(message)}.text() + '\n';
-  [[maybe_unused]] auto written = ::write(STDERR_FILENO, line.data(), line.size());  // nobody to tell when it fails
+  [[maybe_unused]] auto written = ::write(STDERR_FILENO, line.data(), line.size());  // a failure can't be told anywhere
 }
 
 std::string Point::beginning(bool values) const {

@@ -29,8 +29,9 @@ constexpr int kDecisionLevel = 9;
 // How the text of a handler begins: "void Mpls::FecSm::handleVia(const Mpls::Via&)" or "FecSm::handleVia()".
 enum class HandlerName : uint8_t { signature, brief };
 
-// What a source traces as. Sources may share a name. A module lives until the end of the process. A source that traces
-// under a second name has another module beside traceModule, and names it to TRACE_IN.
+// The name under which a source file traces, and where its messages go. Files may share a name. A module lives until
+// the end of the process. A file that also traces under a second name declares another Module for it, and passes that
+// to TRACE_IN.
 class Module {
  public:
   enum Way : uint8_t { kRing = 1, kText = 2 };
@@ -52,21 +53,21 @@ class Module {
 };
 
 // Switches text lines: "FecConfigSm=89,Lfib*=9" gives levels 8 and 9 to the module FecConfigSm, and level 9 to all
-// whose names begin with Lfib, whether they are loaded already or come later. The last word on a module holds; "*="
-// ends all lines. The environment variable TRACE_LEVELS is read in this way at the start. Returns false when a part
-// could not be read; the other parts hold.
+// whose names begin with Lfib, whether they are loaded already or come later. Where several parts fit a module, be it
+// from an earlier call, the last one holds; "*=" ends all lines. The environment variable TRACE_LEVELS is read in this
+// way at the start. Returns false when a part could not be read; the other parts hold.
 bool textLevelsAre(std::string_view levels);
 
 // One place in the code that traces.
 struct Point {
-  // What stands before the text of a message with values, or without.
+  // The name of the function, as it begins a message with `values` or without any.
   std::string beginning(bool values) const;
 
   Module& module;
   int level;
   const char* function;  // its signature
   bool isHandler = false;
-  const char* text = "";  // from the first message on
+  const char* text = "";  // set by the first message
   uint32_t number = 0;    // in the ring file
   uint32_t file = 0;      // the ring file in which it has this number; 0 for none
 };
@@ -95,8 +96,9 @@ struct Value {
 };
 void writeLine(Point& point, const char* text, std::initializer_list<Value> values);
 
-// The values of a record are written between these two calls. The first gives room for so many bytes, or null when
-// there is no ring. The record of a handler goes to `place`.
+// The caller writes the values of a record between these two calls. beginRecord() returns room for kMaxArguments bytes,
+// or null when there is no ring file. For a handler, endRecord() notes in `place` where the record is; for all others
+// `place` is null.
 inline constexpr size_t kMaxArguments = 480;
 char* beginRecord(Point& point, const char* text, void (*addForm)(std::string&));
 void endRecord(const Point& point, char* end, RecordPlace* place);
