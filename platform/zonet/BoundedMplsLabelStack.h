@@ -4,7 +4,7 @@
 
 namespace Zonet {
 
-// A stack of no more labels than a via can put on. Index 0 is the bottom.
+// A stack for a via, which can put on at most kMaxLabels. Only prepend() sees to that. Index 0 is the bottom.
 class BoundedMplsLabelStack : public DynamicMplsLabelStack {
  public:
   static constexpr uint32_t kMaxLabels = 13;

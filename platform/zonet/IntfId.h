@@ -12,9 +12,10 @@ namespace Zonet {
 // An interface in 8 bytes, compared and hashed as a number. The default is the interface without a name: "not given",
 // "not resolved".
 //
-// Those of the device are known by their names, each of which is kept once for the life of the process. Others stand
-// for a tunnel, an adjacency or a next-hop group; they come and go without end, so their ids carry the number, and
-// nothing is kept. The order is the same in every run: the named ones by name, then the others by kind and number.
+// The device's own interfaces are known by their names, each of which is kept once for the life of the process. Other
+// ids stand for a tunnel, an adjacency or a next-hop group. Those come and go without end, so their ids carry the
+// number, and nothing is kept. The order is the same in every run: the named ones by name, then the others by kind and
+// number.
 class IntfId {
  public:
   // What an interface is, as its name says. From dynamicTunnel on, they carry a number.

@@ -35,7 +35,7 @@ class IpGenAddr {
   std::string stringValue() const;
 
   auto operator<=>(const IpGenAddr&) const = default;
-  // As two words: keys of huge tables are compared all the time, and the default calls a function for it.
+  // Compares two words, where the default would call memcmp(): keys of huge tables are compared all the time.
   bool operator==(const IpGenAddr& other) const { return af_ == other.af_ && words() == other.words(); }
   // Neighbouring addresses get neighbouring places in hashed tables, as they often come one after the other.
   size_t hash() const { return hash(static_cast<uint64_t>(af_)); }

@@ -9,8 +9,8 @@
 
 namespace Zonet {
 
-// A label of an MPLS packet, or one of two marks beyond them: the default, "no label", and `luWithdraw`. A larger
-// number is a Kiv::RangeError.
+// A label of an MPLS packet, or one of two values that no packet carries: the default, "no label", and `luWithdraw`, by
+// which BGP labeled unicast withdraws a label. A number beyond luWithdraw is a Kiv::RangeError.
 class MplsLabel {
  public:
   static constexpr uint32_t ipv4ExplicitNull = 0;
