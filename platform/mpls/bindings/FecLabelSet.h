@@ -5,7 +5,8 @@
 
 namespace Mpls {
 
-// Which protocols stand behind a FEC for which a router has a label.
+// The protocols from which the router that binds a label has learned the FEC. Label sources that stitch two protocols
+// need to know.
 struct FecLabelSetFlags {
   bool fecSrcProtoBgpLu = false;
   bool fecSrcProtoLdp = false;
@@ -13,8 +14,9 @@ struct FecLabelSetFlags {
   KIV_FIELDS(Mpls::FecLabelSetFlags, fecSrcProtoBgpLu, fecSrcProtoLdp, fecSrcProtoIsisSr)
 };
 
-// A binding: the label stacks under which one router takes packets of a FEC. There are as many as peers times FECs,
-// nearly all with one label, so that one lies in the four bytes that the FEC leaves; other sets are kept elsewhere.
+// A binding: the label stacks under which one router takes packets of a FEC. There are as many as peers times FECs, and
+// nearly all have a single label. That one is stored in label_, in four bytes that padding would take after the FEC;
+// all other sets are in a table in FecLabelSet.cpp.
 class FecLabelSet final : public Kiv::Entity {
  public:
   using Stacks = Kiv::SmallArray<MplsDynamicLabelStack, 1>;
@@ -22,7 +24,7 @@ class FecLabelSet final : public Kiv::Entity {
   explicit FecLabelSet(const FwdEqvClass& fec) : fec_(fec) {}
   ~FecLabelSet() override { keep({}); }
 
-  // mplsLs: a set of label stacks, with the operations of any other set.
+  // mplsLs: the set of label stacks. It is used like a KIV_SET.
   struct mplsLsAttr {
     using Key = MplsDynamicLabelStack;
     using Before = void;
@@ -55,7 +57,7 @@ class FecLabelSet final : public Kiv::Entity {
   KIV_KEY(FwdEqvClass, fec)
 
  private:
-  // Beyond all labels.
+  // Values of label_ beyond the highest label: the set is empty, or in the table of FecLabelSet.cpp.
   static constexpr uint32_t kNone = 0xffffff;
   static constexpr uint32_t kElsewhere = 0xfffffe;
 

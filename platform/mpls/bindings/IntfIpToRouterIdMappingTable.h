@@ -8,12 +8,15 @@ namespace Mpls {
 // Says which label-distributing router is behind a next hop.
 class IntfIpToRouterIdMappingTable final : public Kiv::Entity {
  public:
-  // What is known of the via's address on its interface. Where the via or an entry lies on a tunnel, the address alone
-  // decides. Else what is known of the address; without any of them the empty id.
+  // Returns the first of these that exists, else the empty id:
+  //   1. fibViaToId for the via's next hop and interface
+  //   2. fibViaToId for the next hop alone, if the via's interface or that of the entry is a dynamic tunnel; of several
+  //      such entries the one with the lowest router id
+  //   3. intfIpToId for the next hop
   RouterId routerIdFromVia(const FibVia& via) const;
 
   KIV_MAP(Zonet::IpGenAddr, RouterId, intfIpToId)
-  // The keys have the default weight and flag.
+  // Each key has only a next hop and an interface; weight and flag are the defaults.
   KIV_MAP(FibVia, RouterId, fibViaToId)
 };
 

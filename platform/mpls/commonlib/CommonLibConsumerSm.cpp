@@ -3,7 +3,7 @@
 namespace CommonLibMemtab {
 namespace {
 
-// A binding is there while it has a label.
+// A binding without a label is removed.
 void removeLabel(Mpls::LabelBindingTable& table, const Mpls::FwdEqvClass& fec,
                  const Mpls::MplsDynamicLabelStack& stack) {
   const auto binding = table.binding(fec);
@@ -72,8 +72,9 @@ void CommonLibConsumerSm::walk(const Members& members, Step step) {
   walks_.add(members, [this, step](const auto& member) { react([&] { step(member); }); });
 }
 
-// Adds what is missing, then looks again at what an earlier run left. The local labels come last: each wakes its FEC,
-// which finds the peers' labels in place.
+// First copies what the protocol has published, then reviews what local_ and peers_ held before, to remove what is no
+// longer published. The local labels are copied after the peers' labels: a new local label makes the label source
+// compute the route of its FEC, which needs the peers' labels.
 void CommonLibConsumerSm::handleInitialized() {
   using Shared = LabelBindingTable;
   using Sm = CommonLibConsumerSm;
@@ -96,7 +97,7 @@ void CommonLibConsumerSm::handleInitialized() {
   }
 }
 
-// The label comes last, so whoever it wakes finds the rest of the binding in place.
+// The label is written last: the machines that wait for it then find the binding's flags in place.
 void CommonLibConsumerSm::handleLocalLabel(const LocalLbtLabelKey& label) {
   if (!shared_->localLbtLabelHas(label)) return removeLabel(*local_, label.fec, label.stack);
   const auto binding = local_->bindingIs(label.fec);

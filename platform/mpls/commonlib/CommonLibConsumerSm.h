@@ -11,23 +11,25 @@ namespace CommonLibMemtab {
 using Lumo::Ptr;
 
 // Keeps the agent's own binding tables equal to those that a label protocol publishes: the local one, and one for each
-// peer that has a binding or a filtered FEC. A change is repeated within its own notice. What is there at the start
-// comes in slices of the event loop, and what the tables held before and the protocol doesn't say goes after it. The
-// end leaves them as they are.
+// peer that has a binding or a filtered FEC. A change is copied within its own notice. At its start the machine copies
+// what has been published so far, in slices of the event loop, and then removes what the tables held before and the
+// protocol doesn't publish. Its end leaves the tables as they are.
 //
-// Peers times FECs make this the largest table of the system, so the machine remembers nothing of its own, and a change
+// Peers times FECs make this the largest table of the system, so the machine keeps no record of its own, and a change
 // costs the same however large the tables are.
 class CommonLibConsumerSm final : public Kiv::StateMachine {
  public:
-  // Without a shared table there are no bindings. A protocol may have a second one, of which only what it says of peers
-  // counts: that stands while either table says it.
+  // `memtabLbtColl` is the protocol's table in shared memory; null means that there are no bindings. A protocol may
+  // have a second table, `peerMemtabLbtColl`, of which only the entries for peers count. An entry for a peer holds
+  // while either table has it.
   CommonLibConsumerSm(Ptr<const LabelBindingTable> memtabLbtColl, Ptr<Mpls::LabelBindingTable> localLbt,
                       Ptr<Mpls::LabelBindingTableColl> peerLbtColl, Ptr<Zok::TaskScheduler> scheduler,
                       Ptr<const LabelBindingTable> peerMemtabLbtColl = nullptr);
 
  private:
-  // Calls a handler for each change of the attribute. A change that is made by those who hear of this machine's own
-  // output has its turn when the one under way is through, so no handler runs inside another.
+  // Calls a handler for each change of the attribute. The readers of this machine's output may change its input inside
+  // their notices. Such a change waits in waiting_ until the handler under way has returned, so that no handler runs
+  // inside another.
   template <class Attribute>
   void handle(const Ptr<const LabelBindingTable>& table,
               void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&));
@@ -45,7 +47,8 @@ class CommonLibConsumerSm final : public Kiv::StateMachine {
   void handleInitialized() override;
   void handleLocalLabel(const LocalLbtLabelKey& label);
   void handlePeerLabel(const PeerLbtLabelKey& label);
-  // Repeats what is said of the binding beside its labels.
+  // Copies what is published of the binding besides its labels: the use of an entropy label, and the flags of a local
+  // one.
   void describe(Mpls::FecLabelSet& binding) const;
   void describe(Mpls::FecLabelSet& binding, const Mpls::RouterId& peer) const;
   void handleLocalDescription(const Mpls::FwdEqvClass& fec);

@@ -107,7 +107,7 @@ void CommonLibProducerSm::handlePeerTable(const Ptr<const Table>& table) {
   walks_.add(table->binding(), [this, table](const auto& binding) { handlePeerBinding(table->routerId(), binding); });
 }
 
-// The time comes before the label, so whoever the label wakes finds it in place.
+// The time is written before the label, so that the readers who wait for the label find the time in place.
 void CommonLibProducerSm::handleLocalLabel(const LocalLbtLabelKey& label) {
   const auto binding = local_->binding(label.fec);
   if (!binding || !binding->mplsLsHas(label.stack)) {

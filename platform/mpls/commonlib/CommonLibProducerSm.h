@@ -8,13 +8,14 @@ namespace CommonLibMemtab {
 using Lumo::Ptr;
 
 // Publishes an agent's own binding tables in shared memory, the reverse of CommonLibConsumerSm, and notes there when
-// the labels of each binding last changed. A change of one binding is repeated within its notice. What is there at the
-// start comes in slices of the event loop, and what the shared table holds beyond that goes after it, as does the table
-// of a peer that goes whole. The end withdraws everything, unless a successor has taken over.
+// each binding last got a label. A change of one binding is published within its notice. At its start the machine
+// publishes the bindings that are there, in slices of the event loop, and then withdraws what an earlier run has left
+// in the shared table. When the whole table of a peer goes, its bindings are withdrawn in slices too. The end withdraws
+// everything, unless a successor has taken over.
 class CommonLibProducerSm final : public Kiv::StateMachine {
  public:
-  // Without tables there are no bindings: the machine only withdraws what it finds. While the gate is closed the
-  // tables are still being filled, and what the machine has found stays.
+  // Null tables count as empty: the machine then only withdraws what an earlier run has left. `sweepGate` holds that
+  // back until the tables have been filled again.
   CommonLibProducerSm(Ptr<const Mpls::LabelBindingTable> localLbt, Ptr<const Mpls::LabelBindingTableColl> peerLbtColl,
                       Ptr<LabelBindingTable> memtabLbt, const Ptr<Zok::TaskScheduler>& scheduler,
                       Ptr<Zok::SweepGate> sweepGate = nullptr);
@@ -23,11 +24,11 @@ class CommonLibProducerSm final : public Kiv::StateMachine {
   void handleInitialized() override;
   void handleDelete() override;
   void sweep();
-  // For a binding or a table that is there or has gone: looks again at all that it says.
+  // Publish or withdraw all entries of a binding or a table, which may have gone.
   void handleLocalBinding(const Mpls::FecLabelSet& binding);
   void handlePeerBinding(const Mpls::RouterId& router, const Mpls::FecLabelSet& binding);
   void handlePeerTable(const Ptr<const Mpls::LabelBindingTable>& table);
-  // Each makes what is published under the key equal to the tables as they stand.
+  // Each makes what is published under the key equal to what local_ and peers_ hold now.
   void handleLocalLabel(const LocalLbtLabelKey& label);
   void handlePeerLabel(const PeerLbtLabelKey& label);
   void handleLocalFec(const Mpls::FwdEqvClass& fec);

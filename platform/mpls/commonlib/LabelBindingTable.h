@@ -4,13 +4,14 @@
 #include "platform/mpls/types/RouterId.h"
 #include "platform/protocols/LdpIdentifier.h"
 
-// How a label protocol publishes its bindings in shared memory. Entries stand for themselves: a label is bound while
-// its entry is there, and what is said of a FEC without a label waits for one. A CommonLibConsumerSm repeats all of it,
-// in Mpls::LabelBindingTable, for the agent that uses the labels.
+// How a label protocol publishes its bindings in shared memory. A label is bound while it has an entry in localLbtLabel
+// or peerLbtLabel. The other tables may have entries for a FEC before it has a label. For the agent that uses the
+// labels, a CommonLibConsumerSm copies all but localLbtAdvertisedTo and the times into an Mpls::LabelBindingTable.
 namespace CommonLibMemtab {
 
-// Neighbouring FECs mostly have neighbouring labels, and then lie side by side. Only the distance between the two
-// is mixed in: were the label added, a peer could choose labels that fall as its FECs rise, and they would all collide.
+// Neighbouring FECs mostly have neighbouring labels. The difference between the label and the FEC's hash is then the
+// same for all of them, and they get neighbouring places in the table. The difference is scrambled, because with the
+// plain sum a peer could make all its entries collide, by labels that fall as its FECs rise.
 inline size_t hashOf(const Mpls::FwdEqvClass& fec, const Mpls::MplsDynamicLabelStack& stack) {
   const size_t place = fec.hash();
   return place + (stack.size() == 1 ? Kiv::mixHash(0, stack.top().value() - place) : stack.hash());

@@ -3,8 +3,8 @@
 #include "platform/mpls/types/TtlMode.h"
 #include "platform/zonet/IntfId.h"
 
-// The MPLS settings of the box: `Config` is what the operator wants, `Hardware::Capability` what the hardware can do,
-// and `RoutingInfo` what therefore holds, for this agent and all others.
+// The MPLS settings of the device. `Config` has what the operator wants, `Hardware::Capability` what the hardware can
+// do. MplsGlobalConfigSm writes the settings that follow from both into `RoutingInfo`, for this agent and all others.
 
 namespace Mpls {
 
@@ -34,17 +34,17 @@ class Config final : public Kiv::Entity {
   KIV_VALUE(bool, mplsLookupFallbackIp)
   KIV_VALUE(bool, entropyLabelPop)
   KIV_VALUE(uint32_t, mplsLookupLabelCount)
-  // Repair paths leave room for one more label beneath theirs.
+  // A TI-LFA repair path uses one label less than the hardware can push, so that a service label fits beneath.
   KIV_VALUE(bool, reserveServiceLabel)
   // Where the hardware allows it, the tunnels and the label routes of segment routing point to adjacencies of the FIB
   // instead of listing their vias.
   KIV_VALUE(bool, optimizeSrTunnels, true)
   KIV_VALUE(bool, optimizeLfibRoutes, true)
-  // The label of a proxy segment is popped when no next hop takes a label for it.
+  // The label of a proxy segment is popped when no next hop has a label for the segment.
   KIV_VALUE(bool, srProxySegDefaultPop)
-  // True: no labels on this interface.
+  // True: MPLS is off on the interface.
   KIV_MAP(Zonet::IntfId, bool, mplsRoutingDisabledIntf)
-  // At the last router but one of a path, and at the last.
+  // labelPhpMode is for this router as the last but one of a path, labelTerminationMode for it as the last.
   KIV_VALUE(LabelPopMode, labelPhpMode)
   KIV_VALUE(LabelPopMode, labelTerminationMode)
   KIV_VALUE(LabelEncapsulationMode, labelEncapsulationMode)
@@ -54,11 +54,11 @@ namespace Hardware {
 
 // "routing/hardware/mpls/capability"
 class Capability final : public Kiv::Entity {
-  // The driver must be told which VLAN each label stands for that ends here.
+  // The driver must be told the VLAN of each label whose path ends at this router.
   KIV_VALUE(bool, mplsDmaLabelToVlanMappingRequired)
   KIV_VALUE(bool, mplsEntropyLabelSupported)
   KIV_VALUE(uint32_t, mplsLookupLabelMaxCount)
-  // TTL and DSCP of a packet that leaves its path may be treated differently.
+  // labelTerminationMode may treat the TTL differently from the DSCP.
   KIV_VALUE(bool, mplsTerminationModesMayDiffer)
 };
 
@@ -79,7 +79,7 @@ class RoutingInfo final : public Kiv::Entity {
   KIV_VALUE(TtlMode, labelEncapsulationExpMode, TtlMode::none)
   KIV_VALUE(uint32_t, labelEncapsulationTtlValue)
   KIV_VALUE(uint32_t, labelEncapsulationExpValue)
-  // Changes last: the other four then belong together.
+  // Written after the four other labelEncapsulation values: a reader that waits for its change finds them consistent.
   KIV_VALUE(uint32_t, labelEncapsulationModeVersion)
 };
 

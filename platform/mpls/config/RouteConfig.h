@@ -38,7 +38,7 @@ class RouteConfig final : public Kiv::Entity {
 
   KIV_KEY(std::string, name)
   KIV_ENTRIES(Route, route)
-  // All inputs have been taken in.
+  // Set when the routes that all inputs had at the start have been merged.
   KIV_VALUE(bool, ready)
 };
 

@@ -26,7 +26,8 @@ void RouteConfigMergerSm::watchInput(const Ptr<const RouteConfigInput>& input) {
   watch<Routes, Route::versionIdAttr>(input, [this](const RouteKeyAndMetric& rkm) { merge(rkm); });
 }
 
-// What an input leaves behind is looked for among the merged routes: its owner may do anything to it once it has gone.
+// When an input has gone, its routes are looked for in merged_ and not in the input, which its owner may have changed
+// since.
 void RouteConfigMergerSm::handleDynamicInput(const std::string& name, const Ptr<const RouteConfigInput>& input) {
   const bool hadInput = dynamicInputs_.erase(name) > 0;
   if (input) dynamicInputs_.emplace(name, input);

@@ -13,8 +13,8 @@ using Lumo::Ptr;
 // metric one input wins whole: the command line, then the others in the order of their names. When the winner changes,
 // the merged route is edited in place and is never absent.
 //
-// What is there at the start has been merged when start() returns; an input that comes or goes later is taken in slices
-// of the event loop.
+// The routes that are there at the start have been merged when start() returns. Those of an input that comes or goes
+// later are merged in slices of the event loop.
 class RouteConfigMergerSm final : public Kiv::StateMachine {
  public:
   RouteConfigMergerSm(Ptr<RouteConfig> merged, const Ptr<const Kiv::Dir>& dynamicInputs,

@@ -10,7 +10,7 @@ struct VrfLabel {
   Zonet::MplsLabel label;
   L3::VrfName vrfName;
   bool dynamic = false;  // handed out by a protocol, not by the operator
-  uint8_t flags = 0;     // the producer's own
+  uint8_t flags = 0;     // for the producer's own use
   KIV_FIELDS(Mpls::VrfLabel, label, vrfName, dynamic, flags)
   const Zonet::MplsLabel& key() const { return label; }
 };
@@ -32,7 +32,7 @@ class VrfLabelConfig final : public Kiv::Entity {
 
   KIV_KEY(std::string, name)
   KIV_TABLE(VrfLabel, vrfLabel)
-  // What the producers had at the start is in.
+  // Set when the labels that the producers had at the start have been merged.
   KIV_VALUE(bool, ready)
 };
 

@@ -6,7 +6,8 @@
 #include "platform/mpls/types/Via.h"
 #include "platform/routing/VrfName.h"
 
-// An LFIB as it is configured: keyed by the incoming label, each entry with its vias in it.
+// An LFIB in the form in which it is configured: the tables are keyed by the incoming label, and each entry contains
+// its vias, without routes and via sets.
 namespace Mpls {
 
 // One copy of a multicast packet.
@@ -16,7 +17,7 @@ struct LfibCorestoreMplsVia {
   KIV_FIELDS(Mpls::LfibCorestoreMplsVia, nextHop, labelOperation)
 };
 
-// At most one via for each next hop, in their order. It may have none.
+// The vias of a label, ordered by next hop, with at most one for each. There may be none.
 struct LfibCorestoreMplsViaSet {
   Zonet::MplsLabel label;
   std::map<Zonet::IpGenAddr, LfibCorestoreMplsVia> mplsVia;
@@ -43,7 +44,8 @@ struct LfibCorestoreMulticastIpLookupViaSet {
   bool operator==(const LfibCorestoreMulticastIpLookupViaSet&) const = default;
 };
 
-// The entries with a single via. After the label they have the fields of their likes in platform/mpls/lfib/LfibVias.h.
+// The entries with a single via. After the label each has the fields of the via of the same kind in
+// platform/mpls/lfib/LfibVias.h.
 struct LfibCorestoreIpLookupVia {
   Zonet::MplsLabel label;
   L3::VrfName vrfName;
@@ -76,8 +78,8 @@ struct LfibCorestoreExtFecVia {
   const Zonet::MplsLabel& key() const { return label; }
 };
 
-// "mpls/debug/lfib", "mpls/staticMcast/lfib", and the agent's own "staticMvpnDecap". A label has at most one entry of
-// each kind; an absent one reads as the entry without a label. The tables are not ordered.
+// "mpls/debug/lfib", "mpls/staticMcast/lfib", and the agent's own "staticMvpnDecap". A label has at most one entry in
+// each table.
 class LfibCorestoreStatus final : public Kiv::Entity {
  public:
   explicit LfibCorestoreStatus(std::string name) : name_(std::move(name)) {}

@@ -13,7 +13,7 @@ struct RouteInfo {
   bool isProgrammed() const { return !unprogrammed; }
 };
 
-// Of a unicast via set.
+// Whether a unicast via set is programmed.
 struct LfibViaSetInfo {
   LfibViaSetKey viaSetKey;
   bool programmed = false;
@@ -39,7 +39,7 @@ struct MulticastLfibViaInfo {
 
 // How far the hardware has programmed an LFIB. What has no entry is not programmed.
 class LfibHwStatus final : public Kiv::Entity {
-  // Of programmed routes as well, whatever the name says.
+  // In spite of its name it has programmed routes too: see RouteInfo::unprogrammed.
   KIV_TABLE(RouteInfo, unprogrammedRoute)
   KIV_TABLE(LfibViaSetInfo, viaSet)
   KIV_TABLE(MulticastLfibViaInfo, mcastVia)

@@ -11,8 +11,8 @@ KIV_ENUM(LfibViaType, uint8_t,  //
 
 KIV_ENUM(LfibViaSetType, uint8_t, unicast, multicast)
 
-// The keys of vias and via sets number them for each source, so that sources never meet. Both take 8 bytes; the hash
-// keeps neighbouring numbers in neighbouring buckets. The defaults name none.
+// Each source numbers its own vias and via sets. The keys contain the source, so those of two sources are never equal.
+// Both keys take 8 bytes, and neighbouring numbers get neighbouring places in hashed tables. The defaults name none.
 
 struct LfibViaKey {
   LFib::Source source = LFib::Source::none;

@@ -37,7 +37,7 @@ class LfibViaSet {
   uint32_t id_ = 0;
   LFib::Source source_ = LFib::Source::none;
   LfibViaSetType viaSetType_ = LfibViaSetType::unicast;
-  uint16_t backups_ = 0;  // the last so many of vias_
+  uint16_t backups_ = 0;  // how many of vias_, counted from the end, are backups
   Kiv::SmallArray<LfibViaKey, 2> vias_;
 };
 

@@ -5,13 +5,13 @@
 #include "platform/mpls/types/Via.h"
 #include "platform/routing/VrfName.h"
 
-// The vias of an LFIB, a type for each of its via tables. `content` is what only their makers and the hardware agents
-// understand.
+// The vias of an LFIB, a type for each of its via tables. `content` is passed on unread: only the agent that makes the
+// via and the hardware agents understand it.
 
 namespace Mpls {
 
-// Sends the packet to a next hop, with other labels or without the one it came with. When it takes a label off, the
-// last three fields say what becomes of its TTL and DSCP.
+// Sends the packet to a next hop, with other labels or without the one it came with. If it takes the label off,
+// ttlMode, ttlFlag and dscpMode say what becomes of the packet's TTL and DSCP.
 struct LfibMplsVia {
   LfibViaKey viaKey;
   Zonet::DynamicMplsLabelStack labelStack;
@@ -27,7 +27,7 @@ struct LfibMplsVia {
   KIV_FIELDS(Mpls::LfibMplsVia, viaKey, labelStack, weight, intf, nextHop, labelAction, payloadType, code, ttlMode,
              ttlFlag, dscpMode)
 
-  // Without a key yet.
+  // Leaves viaKey empty.
   static LfibMplsVia of(const Via& via) {
     return {.labelStack = via.labelStack,
             .weight = via.weight,
@@ -73,7 +73,7 @@ struct LfibVlanVia {
   const LfibViaKey& key() const { return viaKey; }
 };
 
-// Names a mapping of VLAN tags in the same LFIB. The default names none.
+// The key of an LfibDot1qTagToVlan in the same LFIB. The default names none.
 struct LfibDot1qTagToVlanKey {
   uint32_t value = 0;
   KIV_FIELDS(Mpls::LfibDot1qTagToVlanKey, value)

@@ -21,7 +21,8 @@ LabelTagVlanMapIoctlHelper::LabelTagVlanMapIoctlHelper(const std::string& produc
 
 void LabelTagVlanMapIoctlHelper::handleInitialized() { record_->runIs(record_->run() + 1); }
 
-// The record has an entry before the driver has, and until the driver has agreed to remove it.
+// record_ gets an entry before the driver does, and keeps it until the driver has removed its own. So after a crash the
+// record has all that the driver may hold.
 void LabelTagVlanMapIoctlHelper::vpn_label_vlan_id_map(uint32_t label, uint32_t vlanIpv4, uint32_t vlanIpv6, bool cw,
                                                        bool fl, bool dot1qXlate, bool l2Payload, bool strip) {
   const bool add = vlanIpv4 || vlanIpv6 || cw || fl || dot1qXlate || l2Payload || strip;

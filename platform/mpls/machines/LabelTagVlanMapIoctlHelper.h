@@ -8,8 +8,9 @@
 
 namespace Mpls {
 
-// What a producer has put into the driver's table, and in which of its runs it last did. The driver can't be asked, so
-// this is kept in the central database, where it outlives a crash.
+// What a producer has put into the driver's table. `run` counts the producer's starts, and each entry has the run that
+// last wrote it. The driver can't be asked for its table, so this record is kept in the central database, where it
+// outlives a crash.
 class LabelTagVlanMapRecord final : public Kiv::Entity {
   KIV_VALUE(uint32_t, run)
   KIV_MAP(uint32_t, uint32_t, label)
@@ -30,8 +31,8 @@ class LabelTagVlanMapIoctlHelper final : public Kiv::StateMachine {
                              bool l2Payload, bool strip);
   void labeltag_vlan_map(uint32_t label, uint16_t tag, uint16_t vlanId, bool add);
 
-  // In 60 s, when the labels of an earlier run have had time to come back, removes what that run has handed over and
-  // this one has not.
+  // After 60 s, removes from the driver what only an earlier run has written. By then the labels that still exist have
+  // been published again, and this run has written them.
   void sweepStaleEntriesSchedule();
 
  private:

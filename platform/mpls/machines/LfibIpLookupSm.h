@@ -4,8 +4,9 @@
 
 namespace Mpls {
 
-// Lists the label, the VRF and the payload type of every IP-lookup via of every route. When a label changes, its old
-// entry goes before the new one comes. The explicit-null labels of the default VRF are left to the owner of the list.
+// Lists in LfibIpLookupStatus the label, the VRF and the payload type of every IP-lookup via of every route. When a
+// label changes, its old entry goes before the new one comes. It leaves out the explicit-null labels of the default
+// VRF: the agent lists these itself while IP routing is on.
 class LfibIpLookupSm final : public LfibRouteReviewSm {
  public:
   LfibIpLookupSm(Ptr<const LfibStatus> lfib, const Ptr<const LfibTrackingStatus>& tracking,

@@ -5,9 +5,9 @@
 
 namespace Mpls {
 
-// Says in which VLAN the frames below each label are bridged; the first of a route's VLAN and EVPN vias decides. One
-// that is not VLAN-aware names the VLAN. A VLAN-aware one leaves it to the frame's tag: the label gets an entry for
-// each tag that has a VLAN in the via's dot1q entry.
+// Writes into LfibL2EvpnStatus in which VLAN the frames below each label are bridged. The first of a route's VLAN and
+// EVPN vias decides. A via that is not VLAN-aware names the VLAN. For a VLAN-aware via the frame's tag decides: the
+// label gets an entry for each tag that has a VLAN in the via's LfibDot1qTagToVlan.
 class LfibL2EvpnSm final : public LfibRouteReviewSm {
  public:
   LfibL2EvpnSm(const Ptr<const LfibStatus>& lfib, const Ptr<const LfibTrackingStatus>& tracking,

@@ -12,7 +12,7 @@ LfibRouteReviewSm::LfibRouteReviewSm(Ptr<const LfibStatus> lfib, const LfibTrack
   watch<LfibViaSetKeyRouteKeySetColl::linkAttr>(tracking.routes, [this](const auto& link) { routes_.add(link.value); });
   watch<LfibViaKeyViaSetKeySetColl::linkAttr>(tracking.viaSets,
                                               [this](const auto& link) { routesOf_.add(link.value); });
-  // The order of its vias may have changed.
+  // The tracking reports the vias that a via set has got or lost, but not that their order has changed.
   watch<LfibStatus::viaSetAttr>(lfib_, [this](const LfibViaSetKey& key) { routesOf_.add(key); });
 }
 

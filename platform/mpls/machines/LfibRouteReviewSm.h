@@ -5,9 +5,10 @@
 
 namespace Mpls {
 
-// The base of machines that make something of the vias of each route of an LFIB. Routes, via sets and vias come and go
-// in any order; a route is reviewed, in a later turn, after each change on the way to its vias. Such a machine
-// learns of routes from the tracking, so it must start before that has found any.
+// The base of machines that derive an output from the vias of each route of an LFIB. Routes, via sets and vias come and
+// go in any order. After each change of a route, of its via set or of a watched via, review() is called for the route
+// in a later turn of the event loop. Such a machine learns of routes only from changes of the LfibTrackingStatus, so it
+// must start while that is still empty.
 class LfibRouteReviewSm : public Kiv::StateMachine {
  protected:
   LfibRouteReviewSm(Ptr<const LfibStatus> lfib, const LfibTrackingStatus& tracking,
@@ -16,7 +17,8 @@ class LfibRouteReviewSm : public Kiv::StateMachine {
   // `vias` are those that its via set lists; none when the route or the set is absent.
   virtual void review(const RouteKey& route, std::span<const LfibViaKey> vias) = 0;
 
-  // For the constructor: what the vias of these tables say matters.
+  // To be called by the constructor of the derived machine: the routes of a via are then also reviewed when its entry
+  // in one of these tables changes.
   template <class... Table>
   void watchVias() {
     (watch<Table>(lfib_, [this](const LfibViaKey& key) { viaSetsOf_.add(key); }), ...);

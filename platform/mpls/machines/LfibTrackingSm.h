@@ -19,13 +19,13 @@ using Lumo::Ptr;
 // Which via sets are tracked.
 KIV_ENUM(LfibTrackingMode, uint8_t, multicast = 1, all = 4)
 
-// The routes of each via set, whether the LFIB has the set or not, and the via sets of each via, likewise. Backup vias
-// are left out.
+// The routes that name each via set, and the via sets that list each via, even while the LFIB lacks the via set or the
+// via. Backup vias are left out.
 using LfibViaSetKeyRouteKeySetColl = Kiv::Relation<LfibViaSetKey, RouteKey>;
 using LfibViaKeyViaSetKeySetColl = Kiv::Relation<LfibViaKey, LfibViaSetKey>;
 
-// Each of the two keeps an output that is empty at first. It follows a change within its notice; what the LFIB holds
-// at the start comes in slices of the event loop.
+// The two machines that keep these relations, which must be empty at first. A change of the LFIB is followed within its
+// notice; what the LFIB holds at the start is added in slices of the event loop.
 template <LfibTrackingMode mode>
 class LfibViaSetKeyRouteKeyMappingSm final : public Kiv::StateMachine {
  public:
@@ -66,7 +66,7 @@ struct LfibTrackingStatus final : Lumo::Object {
   const Ptr<LfibViaKeyViaSetKeySetColl> viaSets;
 };
 
-// Both, for all via sets.
+// Runs both machines, for all via sets.
 class LfibTrackingSm final : public Kiv::StateMachine {
  public:
   LfibTrackingSm(const Ptr<const LfibStatus>& lfib, const Ptr<LfibTrackingStatus>& status,

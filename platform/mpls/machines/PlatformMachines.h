@@ -8,9 +8,9 @@
 #include "platform/unread/Unread.h"
 #include "platform/zok/TaskScheduler.h"
 
-// Machines that belong to the platform, and that the MPLS agent only gives their inputs and a place to live. Nothing in
-// the agent reads what they make, and on this platform they make nothing: no label ranges or blocks are handed out, and
-// an LFIB needs no help to be shared. An absent input is accepted.
+// Machines of the platform that the MPLS agent has to start with their inputs and to keep. The agent reads no output of
+// theirs, and on this platform they have none: no label ranges or blocks are handed out, and agents share an LFIB
+// without help. Inputs may be null.
 namespace Mpls {
 using Lumo::Ptr;
 

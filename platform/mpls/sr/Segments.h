@@ -35,7 +35,8 @@ struct AdjacencySegmentKey {
 // Against which failure a repair path shall help: that of the next router, or that of the link to it.
 KIV_ENUM(FrrProtectionMode, uint8_t, node, link, none)
 
-// Whether a repair path avoids the links that share a risk with the failed one: where it can, or else does not exist.
+// Whether a repair path avoids the links that share a risk (SRLG) with the failed one. `exclude`: if such a path
+// exists. `strict`: always; without such a path there is no repair.
 KIV_ENUM(ProtectionSrlg, uint8_t, none, exclude, strict)
 
 // The IS-IS levels in which a segment is known.

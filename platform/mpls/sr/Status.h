@@ -11,8 +11,8 @@
 namespace Mpls::SegmentRouting {
 
 struct AdjacencySegmentFlags {
-  bool backup = false;   // it may be protected
-  bool isLocal = false;  // only its owner knows the label
+  bool backup = false;   // the B flag: a backup path may protect it
+  bool isLocal = false;  // the label holds only on the router that owns the segment
   KIV_FIELDS(Mpls::SegmentRouting::AdjacencySegmentFlags, backup, isLocal)
 };
 
@@ -46,7 +46,8 @@ class AdjacencySegment final : public Kiv::Entity {
   KIV_VALUE(bool, initialized)
 };
 
-// What the originator of a prefix segment wants of the router before it. Without a flag, that one pops the label.
+// What the originator of a prefix segment wants of the last router before it. Without a flag, that router pops the
+// label.
 struct PfxSegmentFlags {
   bool explicitNull = false;  // replace the label by explicit null
   bool noPhp = false;         // leave a label on the packet
@@ -54,7 +55,7 @@ struct PfxSegmentFlags {
 };
 using PfxSegmentFlagsData = PfxSegmentFlags;
 
-// The prefix segments that one router originates. An entry without a flag is not an absent one.
+// The prefix segments that one router originates. An entry counts even if none of its flags is set.
 class PfxSegmentFlagsTable final : public Kiv::Entity {
  public:
   explicit PfxSegmentFlagsTable(const RouterId& routerId) : routerId_(routerId) {}
@@ -63,7 +64,7 @@ class PfxSegmentFlagsTable final : public Kiv::Entity {
   KIV_MAP(PrefixAlgoKey, PfxSegmentFlagsData, pfxSegmentFlagData)
 };
 
-// The prefixes that one neighbour originates, whoever gives them a segment.
+// The prefixes that one neighbour originates, even if another router advertises their segments.
 class PeerOrigPfxTable final : public Kiv::Entity {
  public:
   explicit PeerOrigPfxTable(const RouterId& routerId) : routerId_(routerId) {}
@@ -92,14 +93,15 @@ class Status final : public Kiv::Entity {
   KIV_SET(RouterId, routerId)
   // Its SRGB.
   KIV_VALUE(LabelRange, srgb)
-  // It wants to see the labels of its own prefix segments.
+  // This router asks for its own prefix segments to be sent with their labels, without PHP.
   KIV_VALUE(bool, localNoPhp)
-  // Repair paths are wanted.
+  // TI-LFA is on for the address family.
   KIV_VALUE(bool, v4FrrEnabled)
   KIV_VALUE(bool, v6FrrEnabled)
   // The subnets of its own interfaces.
   KIV_MAP(Zonet::IpGenPrefix, bool, localReachability)
-  // The neighbours behind the next hops, and their subnets. Both are null at first, and may be replaced or go.
+  // Which neighbour is behind each next hop, and the subnets of each neighbour. Both are null until the IGP publishes
+  // them, and may be replaced or removed.
   KIV_VALUE(Kiv::Ptr<IntfIpToRouterIdMappingTable>, nhIpTable)
   KIV_VALUE(Kiv::Ptr<IpReachabilityTable>, peerReachabilityTable)
   KIV_ENTRIES(AdjacencySegment, adjacencySegment)

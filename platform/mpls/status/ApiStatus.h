@@ -22,7 +22,7 @@ class ExtraForwardingInfo final : public Kiv::Entity {
   KIV_ENTRIES(FecForwardingInfo, fecForwardingInfo)
 };
 
-// The label sources for which a next router has sent a label, for each FEC that has one.
+// For each FEC, the label sources for which a router behind its next hops has sent a label.
 class DownstreamMappingSourceColl final : public Kiv::Entity {
  public:
   using Sources = Kiv::SmallSet<LFib::Source, 8>;

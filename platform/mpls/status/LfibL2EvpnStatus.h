@@ -6,7 +6,7 @@ namespace Mpls {
 
 struct LfibL2EvpnLabelInfo {
   uint32_t vlanId = 0;
-  bool controlWord = false;       // one lies between the label and the frame
+  bool controlWord = false;       // a control word lies between the label and the frame
   bool dot1qTranslation = false;  // the frame's tag says to which VLAN it belongs
   KIV_FIELDS(Mpls::LfibL2EvpnLabelInfo, vlanId, controlWord, dot1qTranslation)
 };

@@ -9,7 +9,7 @@ class LfibProducerGrState final : public Kiv::Entity {
  public:
   explicit LfibProducerGrState(LFib::Source source) : source_(source) {}
   KIV_KEY(LFib::Source, source)
-  // The other agent has filled it again.
+  // The other agent has filled the LFIB again.
   KIV_VALUE(bool, inputReady)
 };
 

@@ -10,15 +10,15 @@ class LibProducerGrState final : public Kiv::Entity {
   explicit LibProducerGrState(LFib::Source source) : source_(source) {}
   KIV_KEY(LFib::Source, source)
   KIV_VALUE(bool, tunnelProducer)
-  // Its bindings are back, its FECs have their next hops, its routes are made. None is ever taken back.
+  // In this order: its bindings are back, its FECs have their next hops, its routes are made. None is ever set back.
   KIV_VALUE(bool, inputReady)
   KIV_VALUE(bool, fibSmReady)
   KIV_VALUE(bool, lfibGenSmReady)
-  // No work waits on the next hops, whether they come from the FIB or from a resolver; none on the routes.
+  // No work waits for next hops from the FIB, for next hops from a resolver, or for routes to be made.
   KIV_VALUE(bool, fibSmBacklogEmpty)
   KIV_VALUE(bool, nexthopSmBacklogEmpty)
   KIV_VALUE(bool, lfibGenSmBacklogEmpty)
-  // How many changes its tunnel table had seen at lfibGenSmReady.
+  // How many changes the source's tunnel table had seen when lfibGenSmReady was set.
   KIV_VALUE(uint64_t, tunnelTableSeqNum)
 };
 

@@ -7,8 +7,8 @@ KIV_ENUM(FecType, uint8_t, prefix = 0, prefixAlgo = 3)
 constexpr FecType prefixAlgoFec() { return FecType::prefixAlgo; }
 
 // A forwarding equivalence class (FEC): the packets that share a label, here those to one prefix, or to one prefix
-// along the paths of one algorithm. The key of the largest tables: 20 bytes, and nothing beside them. The default, the
-// FEC of the default prefix, stands for "no FEC".
+// along the paths of one algorithm. It is the key of the largest tables, so it takes 20 bytes and allocates nothing.
+// The default, the FEC of the default prefix, stands for "no FEC".
 class FwdEqvClass {
  public:
   static constexpr bool kTracedAsBytes = true;

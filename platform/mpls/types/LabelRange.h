@@ -5,7 +5,7 @@ namespace Mpls {
 
 namespace SegmentRouting {
 
-// A SID: an index into the SRGB of whichever router reads the label, or a label value, the same for all.
+// A SID: an index, to which each router adds the base of its own SRGB, or a label value that all routers use as it is.
 struct SegmentIdentifier {
   uint32_t number = 0;
   bool isValue = false;
@@ -20,7 +20,8 @@ struct LabelRange {
   uint32_t size = 0;
   KIV_FIELDS(Mpls::LabelRange, base, size)
 
-  // "No label" for an index beyond the block, or beyond all labels: blocks and indexes come from other routers.
+  // Returns "no label" for an index beyond the block, and for a sum beyond the highest label: both numbers come from
+  // other routers, which may advertise any.
   Zonet::MplsLabel label(uint32_t index) const {
     const uint64_t sum = uint64_t{base} + index;
     if (index >= size || sum > Zonet::MplsLabel::maxOnWire) return {};

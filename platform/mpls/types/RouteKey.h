@@ -21,7 +21,8 @@ using RouteMetric = uint8_t;
 
 namespace Routing::Fib {
 
-// By which a route's maker sees in the LFIB which of its writes has arrived. 0: none.
+// A number that the producer of a route gives to each version of it. The LFIB repeats it, so the producer can see which
+// version has arrived there. 0: none.
 using RouteVersionId = uint16_t;
 
 }  // namespace Routing::Fib

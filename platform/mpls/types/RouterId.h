@@ -6,9 +6,9 @@ namespace Mpls {
 
 KIV_ENUM(Protocol, uint8_t, none = 0, isis = 3, ospf = 5)
 
-// A router that distributes labels, in 20 bytes. LDP routers are written without protocol and family: the LSR id and
-// the label space. Those of an IGP have the number of its instance in place of the label space. The default stands for
-// "no router" and is never stored.
+// A router that distributes labels, in 20 bytes. An LDP router has only its LSR id and its label space, neither
+// protocol nor family. A router of an IGP has the number of the IGP's instance in place of the label space. The default
+// stands for "no router".
 struct RouterId {
   Protocol protocol = Protocol::none;
   Zonet::AddressFamily af = Zonet::AddressFamily::none;
@@ -28,7 +28,7 @@ struct RouterId {
   }
 
   Routing::Isis::SystemId isisSystemId() const;
-  // Without a family the default address.
+  // The default address where the id has no family: for routers of LDP and IS-IS.
   Zonet::IpGenAddr ipGenAddr() const {
     return af == Zonet::AddressFamily::none ? Zonet::IpGenAddr() : Zonet::IpGenAddr(af, rtrIdValue);
   }

@@ -10,14 +10,14 @@ namespace Mpls {
 // What a packet carries below the label that a route takes off. `automatic`: IPv4 or IPv6, as its first bits say.
 KIV_ENUM(PayloadType, uint8_t, none = 0, mpls = 1, ipv4_ = 2, ipv6_ = 3, automatic = 5)
 
-// A next hop of a label route, as configured or computed, before it is written into an LFIB. What only static routes
-// use is interned, and lies in the gaps between the other fields.
+// A next hop of a label route, as configured or computed, before it is written into an LFIB. The fields that only
+// static routes use are interned and fill the padding between the others, so they cost computed routes no memory.
 struct Via {
-  static constexpr uint8_t kLabelRouteCode = 2;  // as the hardware agents know the vias of computed routes
+  static constexpr uint8_t kLabelRouteCode = 2;  // `code` of the vias of computed routes, for the hardware agents
 
   Zonet::IpGenAddr nextHop;
   Zonet::MplsLabelAction labelAction = Zonet::MplsLabelAction::push;
-  Kiv::Interned<std::string> nexthopGroupName;  // the packet goes to this group of next hops instead
+  Kiv::Interned<std::string> nexthopGroupName;  // if set, replaces nextHop and intf
   Zonet::DynamicMplsLabelStack labelStack;
   Zonet::IntfId intf;
   PayloadType payloadType = PayloadType::none;
@@ -25,7 +25,7 @@ struct Via {
   uint8_t code = 0;
   bool trackBgpPeer = false;  // usable only while the session with a BGP peer is established
   uint32_t weight = 1;
-  Kiv::Interned<Zonet::IpGenAddr> bgpPeer;  // that peer, unless it is the next hop
+  Kiv::Interned<Zonet::IpGenAddr> bgpPeer;  // the peer to track; none: nextHop
   KIV_FIELDS(Mpls::Via, nextHop, labelAction, nexthopGroupName, labelStack, intf, payloadType, fibViaFlag, code,
              trackBgpPeer, weight, bgpPeer)
 

@@ -4,12 +4,12 @@
 
 namespace Mpls {
 
-// Counts the uses of keys. A key that is held and used once, as nearly all are, takes no memory: only what differs from
-// that is stored.
+// Counts how often each key is used. Nearly every key is in the LFIB and used once. Such a key takes no memory here,
+// because only the surplus over that is stored.
 template <class Key>
 class UseCounts {
  public:
-  // Uses, less one if the key is held. Holding a key counts as -1.
+  // The number of uses, less one if the key is in the LFIB. So add() is called with -1 when a key enters the LFIB.
   int32_t surplus(const Key& key) const {
     const auto* entry = surplus_.find(key);
     return entry ? entry->value : 0;
@@ -26,13 +26,14 @@ class UseCounts {
   Kiv::Map<Key, int32_t> surplus_;
 };
 
-// Finds keys by the content that they stand for. It stores the content's hash alone; whoever asks compares the rest.
+// Finds the key of a via or a via set by its content. Only the content's hash is stored: the caller of find() compares
+// the content itself.
 template <class Key>
 class ContentIndex {
  public:
   void insert(size_t hash, const Key& key) { places_.insert({{static_cast<uint32_t>(hash), key}}); }
   void remove(size_t hash, const Key& key) { places_.take({static_cast<uint32_t>(hash), key}); }
-  // The default key when isIt(key) holds for none of this hash.
+  // The key with this hash for which isIt(key) is true, or the default key.
   template <class Test>
   Key find(size_t hash, Test isIt) const {
     const auto* place = places_.find(static_cast<uint32_t>(hash), [&](const auto& p) {
@@ -51,8 +52,8 @@ class ContentIndex {
   Kiv::Set<Place> places_;
 };
 
-// Who uses what in an LFIB, and which of its vias and via sets says what. It follows the LFIB, whoever writes there and
-// in whatever order.
+// Knows how many routes use each via set of an LFIB and which vias are in use, and finds vias and via sets by content.
+// It watches the LFIB itself, so it is right whichever writers there are, and in whatever order they write.
 class LfibUsage final : public Kiv::StateMachine {
  public:
   explicit LfibUsage(const Lumo::Ptr<LfibStatus>& lfib);
@@ -62,8 +63,8 @@ class LfibUsage final : public Kiv::StateMachine {
   // Whether a via set that has routes lists a via of the LFIB.
   bool used(const LfibViaKey& key) const { return viaUses_.surplus(key) + 1 > 0; }
 
-  // The key of a via or a via set that says the same and is of the kind, the source and the type, that `kind` or the
-  // set's own key names; the default when there is none.
+  // The key of a via of the LFIB that has this content and the source and type of `kind`. viaSetKey() does the same for
+  // a via set, with source and type from its own key. The default key: there is none.
   template <class Table>
   LfibViaKey viaKey(const LfibViaKey& kind, const typename Table::Before& via) const {
     return vias_.find(contentHash(kind, via), [&](const LfibViaKey& key) {
@@ -84,8 +85,9 @@ class LfibUsage final : public Kiv::StateMachine {
   void useViaSet(const LfibViaSetKey& key, int32_t change);
   void useVias(const LfibViaSet& viaSet, int32_t change);
 
-  // The hashes need not cover everything. But in a table of a million, what is written in a row should lie in a row:
-  // most sets have one via, numbered in the order of their writing, and peers give out their labels in a row.
+  // Two contents may share a hash, since find() compares them. More important for a table of a million is that entries
+  // written one after the other get neighbouring hashes. So a via adds its label, as peers give out their labels in a
+  // row, and a via set the number of its via, as vias are numbered in the order of writing.
   static size_t contentHash(const LfibViaSet& viaSet);
   static size_t contentHash(const LfibViaKey& kind, const LfibMplsVia& via) {
     return Kiv::hashFields(kind.source, via.nextHop, via.intf, via.weight) + via.labelStack.top().value();

@@ -5,10 +5,12 @@
 
 namespace Mpls {
 
-// Hands out the keys under which one source writes its vias and via sets into an LFIB. It numbers on: each call gives a
-// fresh key, also before earlier ones are written, and never one that the LFIB still holds. Nothing is given back.
+// Hands out the keys under which one source writes its vias and via sets into an LFIB. Each call returns the next
+// number that the LFIB doesn't hold, even if the keys of earlier calls have not been written yet. Keys are not given
+// back.
 //
-// A source has one for each LFIB, which lives as long as that; whoever keeps it keeps the LFIB too.
+// lfibViaIndexAllocatorFactory() keeps one for each source and LFIB, which ends with the LFIB. It has only a reference
+// to the LFIB, so hold the LFIB for as long as you hold the allocator.
 class LfibViaIndexAllocator final : public Lumo::Object {
  public:
   LfibViaIndexAllocator(LFib::Source source, const LfibStatus& lfib) : source_(source), lfib_(lfib) {}
@@ -16,15 +18,15 @@ class LfibViaIndexAllocator final : public Lumo::Object {
   LfibViaKey getViaKey(LfibViaType type);
   LfibViaSetKey getViaSetKey(LfibViaSetType type);
 
-  // How far it has come. An agent that starts anew goes on after the highest numbers that its earlier run has left of
-  // this source in the outputs, so that no old via is taken for a new one.
+  // How far the numbering has come. After a restart, the agent sets it to the highest numbers of this source that the
+  // earlier run has left in the output LFIBs. Otherwise an old via could be taken for a new one of the same key.
   struct Numbers {
     uint32_t viaIndex = 0, viaSetId = 0;  // the last handed out
     bool wrapped = false;                 // one of them has begun again at 1
   };
   const Numbers& numbers() const { return numbers_; }
-  // The outputs are the LFIBs into which this one's entries are copied, and where some stay longer. Once the numbers
-  // have wrapped, those that these hold are left out too.
+  // `outputs` are the LFIBs into which the entries of this one are copied, and in which some stay longer. Once the
+  // numbers have wrapped, those that an output still holds are skipped too.
   void numbersAre(Numbers numbers, std::vector<Lumo::Ptr<const LfibStatus>> outputs = {}) {
     numbers_ = numbers;
     outputs_ = std::move(outputs);

@@ -8,8 +8,8 @@
 // missing (vias, then the via set, then the route, so that readers who follow a route find all of it), and takes away
 // what no route uses any more. So a million routes over a handful of next hops need a handful of via sets.
 //
-// Who uses what, and which via or via set says what, is known beside the LFIB (LfibUsage). That follows the LFIB
-// itself, whoever writes there: writers may be replaced at any time while their routes stay.
+// An LfibUsage, which lives as long as the LFIB, counts the uses of vias and via sets and finds them by content. It
+// watches the LFIB itself, so a writer may be replaced at any time while its routes stay.
 
 namespace Mpls {
 
@@ -27,16 +27,17 @@ class LfibWriter : public Lumo::Object {
   virtual void lfibRouteIs(const ConsolidatedLfibRoute& route);
   // An absent key changes nothing.
   virtual void lfibRouteDel(const RouteKey& key);
-  // Empties the LFIB, whoever wrote there, and gives up what is reserved.
+  // Empties the LFIB: also of the entries of other writers and of reserved vias and via sets.
   void lfibRouteDelAll();
 
   Lumo::Ptr<LfibViaIndexAllocator> indexAllocator(LFib::Source source) const;
 
-  // Take a via set or a via away unless it is reserved or a route uses it.
+  // Delete a via set or a via, unless it is reserved or a route uses it.
   void maybeDelLfibViaSet(const LfibViaSetKey& key);
   void maybeDelLfibVia(const LfibViaKey& key);
 
-  // What a derived writer may decide. This one reserves nothing.
+  // What a derived writer may decide. It may reserve vias and via sets: these stay in the LFIB even when no route uses
+  // them. This writer reserves none.
 
   // The via set that a route is to use for its vias or, with `backup`, whose vias it is to use as backups. The default
   // key: none is reserved.
@@ -64,7 +65,7 @@ class LfibWriter : public Lumo::Object {
   void addVias(const Vias& vias, LfibViaType type, LfibViaSet& viaSet);
   template <class Table, class Via>
   LfibViaKey viaKeyFor(const Via& via, LfibViaKey kind);
-  // A route has left the via set.
+  // To be called when a route has left the via set: deletes what no route uses any more.
   void leaveViaSet(const LfibViaSetKey& key);
   void dropVias(const LfibViaSet& gone);
 

@@ -11,7 +11,7 @@ struct LfibWriterState final : Lumo::Object {
   static LfibWriterState& of(const Lumo::Ptr<LfibStatus>& lfib);
 
   std::map<LFib::Source, Lumo::Ptr<LfibViaIndexAllocator>> allocators;
-  Lumo::Ptr<LfibUsage> usage;  // since the first LfibWriter
+  Lumo::Ptr<LfibUsage> usage;  // null until the first LfibWriter
 };
 
 }  // namespace Mpls
