@@ -12,17 +12,17 @@ struct FecId {
   KIV_FIELDS(Memtab::Fib::FecId, value)
 
   bool isValid() const { return value != 0 && value >> 56 <= 26; }
-  // None for the kinds that belong to no family.
+  // AddressFamily::none for the kinds that belong to no family.
   Zonet::AddressFamily af() const;
 
   // The adjacency that leads into a tunnel.
   static FecId tunnelIdToFecId(uint64_t tunnelId) { return {uint64_t{2} << 56 | tunnelId}; }
   // 0 for an adjacency of any other kind.
   uint64_t tunnelId() const { return value >> 56 == 2 ? value - tunnelIdToFecId(0).value : 0; }
-  // The interface that stands for a valid adjacency where a via needs one.
+  // Stands for the adjacency in a via, which names its way out by an interface. The id must be valid.
   static Zonet::IntfId fecIdToHierarchicalIntfId(FecId id) { return {Zonet::IntfId::Kind::fecId, id.value}; }
-  // Some hardware wants tunnels to name IPv4 and IPv6 adjacencies by second ids, of the kinds 25 and 26. All other ids
-  // stay as they are.
+  // For hardware on which tunnels name IPv4 and IPv6 adjacencies by ids of the kinds 25 and 26 instead of 0 and 1
+  // (Routing::Hardware::Status::tunnelFecIdConversion). Returns all other ids unchanged.
   static FecId convertFecIdForUseByTunnel(FecId id);
 };
 

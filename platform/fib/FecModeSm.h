@@ -19,7 +19,7 @@ class FecModeStatus final : public Kiv::Entity {
 namespace Ira {
 using Lumo::Ptr;
 
-// Keeps the status equal to the configuration, from its start on.
+// Copies the FEC mode from the configuration to the FecModeStatus, at its start and whenever it changes.
 class FecModeSm final : public Kiv::StateMachine {
  public:
   // Without a configuration the status keeps its default.
@@ -32,7 +32,7 @@ class FecModeSm final : public Kiv::StateMachine {
   const Ptr<Memtab::Fib::FecModeStatus> fecModeStatus_;
 };
 
-// Tells the operator when the mode is no longer that of the agent's start: the agent then needs a restart.
+// Logs for the operator that the agent needs a restart, when the mode is no longer that of the agent's start.
 class FecModeRestartSm final : public Kiv::StateMachine {
  public:
   explicit FecModeRestartSm(Ptr<const Memtab::Fib::FecModeStatus> fecModeStatus);

@@ -21,7 +21,7 @@ struct Via {
 
   Zonet::IpGenAddr hop;
   Zonet::IntfId intf;
-  Zonet::MplsLabel mplsLabel;  // what the FIB pushes on the way; as a rule none
+  Zonet::MplsLabel mplsLabel;  // the label that the FIB pushes for this next hop; mostly none
   uint32_t flags = 0;
   KIV_FIELDS(Memtab::Fib::Via, hop, intf, mplsLabel, flags)
 
@@ -37,11 +37,11 @@ struct Fec {
   Kiv::SmallArray<Via, 1> via;       // at most 600
   uint32_t backupViaStart = 0;       // the vias from here on take over when all others fail; 0: there are none
   uint32_t nhgId = kNoNexthopGroup;  // the next-hop group that it stands for
-  bool ucmpEligible = false;  // its vias may share the traffic unequally; only the table of both families says so
+  bool ucmpEligible = false;  // its vias may get unequal shares of the traffic; set only in FibGen::ForwardingStatus
   KIV_FIELDS(Memtab::Fib::Fec, fecId, via, backupViaStart, nhgId, ucmpEligible)
 
   const FecId& key() const { return fecId; }
-  // So many of the first vias are no backups.
+  // How many vias, counted from the first, are no backups.
   uint32_t primaryVias() const { return backupViaStart && backupViaStart < via.size() ? backupViaStart : via.size(); }
 };
 
@@ -49,7 +49,7 @@ class AdjacencyTable : public Kiv::Entity {
   KIV_TABLE(Fec, fec)
 };
 
-// Those of IPv4.
+// The adjacencies of IPv4.
 class ForwardingStatus final : public AdjacencyTable {};
 
 }  // namespace Memtab::Fib
@@ -61,13 +61,13 @@ class ForwardingStatus final : public Fib::AdjacencyTable {};
 
 namespace Memtab::FibGen {
 using Fib::Fec, Fib::Via;
-// Those of both families.
+// The adjacencies of both families.
 class ForwardingStatus final : public Fib::AdjacencyTable {};
 }  // namespace Memtab::FibGen
 
 namespace Memtab::Fib {
 
-// The adjacencies, whichever tables they are in. Those that the FIB doesn't fill are null.
+// The adjacencies, whichever tables they are in. The tables that the FIB doesn't fill are null.
 //
 //   for (const auto& table : adjacencies_.tables())
 //     watch<AdjacencyTable::fecAttr>(table, [this](const FecId& id) { handleAdjacency(id); });
@@ -81,7 +81,7 @@ struct Adjacencies {
   }
   // Null when there is none; valid until the FIB next changes.
   const Fec* find(FecId id) const;
-  // The same for a route of this family: one of IPv6 may use an adjacency of IPv4, but not the other way round.
+  // The same for a route of this family. An IPv6 route may use an IPv4 adjacency, but no IPv4 route an IPv6 adjacency.
   const Fec* findForRoute(Zonet::AddressFamily af, FecId id) const;
 
   bool operator==(const Adjacencies&) const = default;

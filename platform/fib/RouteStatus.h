@@ -21,7 +21,7 @@ class RouteTable : public Kiv::Entity {
   KIV_TABLE(Route, route)
 };
 
-// Those of IPv4.
+// The routes of IPv4.
 class RouteStatus final : public RouteTable {};
 
 }  // namespace Memtab::Fib
