@@ -17,7 +17,7 @@ using TunnelEntryPref = uint32_t;
 
 // A way into a tunnel.
 struct MplsVia {
-  Zonet::IpGenAddr nextHop;  // none when the interface is a tunnel itself
+  Zonet::IpGenAddr nextHop;  // empty when `intf` is a tunnel itself
   uint8_t fibViaFlag = 0;
   Zonet::IntfId intf;
   Zonet::MplsLabelOperation labelOperation;
@@ -27,7 +27,7 @@ struct MplsVia {
 // Readers of an entry take no more vias than this.
 inline constexpr uint32_t kMaxVias = 600;
 
-// A tunnel to the routers behind the end point of a label-switched path.
+// A tunnel along a label-switched path to `tep`, for what lies behind that end point.
 struct IgpTunnelTableEntryBase {
   TunnelId tunnelId;
   Kiv::SmallArray<MplsVia, 1> via;
@@ -47,7 +47,7 @@ using SrTunnelTableEntry = IgpTunnelTableEntryBase;
 using FlexAlgoTunnelTableEntry = IgpTunnelTableEntryBase;
 
 class IgpTunnelTable : public Kiv::Entity {
-  // What the ids of its tunnels say.
+  // The tunnel type that the ids of all its tunnels contain.
   KIV_VALUE(TunnelType, tableType)
   KIV_TABLE(IgpTunnelTableEntryBase, entry)
 };
@@ -56,9 +56,9 @@ class LdpTunnelTable final : public IgpTunnelTable {
  public:
   LdpTunnelTable() { tableTypeIs(TunnelType::ldpTunnel_); }
 };
-// The tunnels of an IGP's segment routing. Whoever mounts the table says which IGP it is.
+// The tunnels of an IGP's segment routing. TunnelTableMounter sets the table type, which tells IS-IS from OSPF.
 class SrTunnelTableBase final : public IgpTunnelTable {};
-// Those of them that follow the paths of a flexible algorithm.
+// The segment-routing tunnels along the paths of flexible algorithms.
 class FlexAlgoTunnelTable final : public IgpTunnelTable {
  public:
   FlexAlgoTunnelTable() { tableTypeIs(TunnelType::flexAlgoTunnel_); }

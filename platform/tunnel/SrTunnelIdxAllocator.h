@@ -6,7 +6,7 @@
 
 namespace MplsHelper {
 
-// Numbers the tunnels of a table for all who write it. No number comes twice.
+// Numbers the tunnels of a table. All machines that write to the table share one allocator, so no number comes twice.
 class SrTunnelIdxAllocator final : public Lumo::Object {
  public:
   uint64_t getIdx() { return ++idx_; }

@@ -3,7 +3,7 @@
 
 namespace Tunnel::TunnelTable {
 
-// A protected next hop: the hardware sends over `via`, and over `backupVia` as soon as that one's link is down.
+// A protected next hop: the hardware sends over `via`, and over `backupVia` as soon as the link of `via` is down.
 struct TiLfaTunnelTableEntry {
   TunnelId tunnelId;
   TunnelEntryPref tunnelPref = 0xffffffff;  // it has no end point: nothing resolves over it
