@@ -5,7 +5,7 @@
 
 namespace Routing {
 
-// The monitor of a client that goes on from an answer to its adjacency in the FIB.
+// The NexthopMonitorSm of a client that finds the vias of an answer in the FIB's adjacency.
 class FibMonitorHelperSm final : public NexthopMonitorSm {
  public:
   using Slot = Kiv::Slot<FibMonitorHelperSm, Kiv::Replace::dropFirst, Lumo::String, Ptr<const NexthopVrfStatus>,

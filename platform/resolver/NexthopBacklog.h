@@ -4,7 +4,7 @@
 
 namespace Routing {
 
-// Addresses that may lead elsewhere than before. A monitor adds them, one reader takes them out.
+// Addresses whose vias may have changed. A NexthopMonitorSm adds them, and its client takes them out.
 class NexthopBacklog final : public Kiv::Entity {
   KIV_SET(Zonet::IpGenAddr, backlog)
 };

@@ -22,7 +22,7 @@
 
 namespace Routing {
 
-// By what a client goes on from an answer: by the adjacency of the FIB, or by the resolver id.
+// What leads a client from an answer to the vias: the id of the FIB's adjacency, or the resolver id.
 KIV_ENUM(NexthopStatusFecIdType, uint8_t, fibFecId, resolverId)
 
 // The addresses to resolve in one VRF.
@@ -39,7 +39,7 @@ class NexthopConfig final : public Kiv::Entity {
   KIV_ENTRIES(NexthopVrfConfig, vrf)
 
  public:
-  // Finds or creates.
+  // Finds or creates the requests of a VRF.
   Kiv::Ptr<NexthopVrfConfig> vrfIs(const L3::VrfName& name, NexthopStatusFecIdType type) {
     auto requests = vrfIs(name);
     requests->fecIdTypeIs(type);

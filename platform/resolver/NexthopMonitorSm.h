@@ -9,23 +9,23 @@
 namespace Routing {
 using Lumo::Ptr;
 
-// Puts into the backlog each address whose answer changes, and each whose vias change; where many share these, in
-// slices of the event loop. What stands at the start is not reported. A derived machine knows where the vias behind the
-// answers lie.
+// Puts into the backlog each address whose answer or whose vias change. Where many addresses share the vias, that is
+// done in slices of the event loop. Answers that are there at the start are not reported. The derived machine knows
+// which field of an answer names its vias, and watches their table.
 class NexthopMonitorSm : public Kiv::StateMachine {
  protected:
-  // By which answers name their vias. The default names none.
+  // The name of an answer's vias: an adjacency's id or a resolver id. The default names none.
   struct ViasId {
     uint64_t value = 0;
     KIV_FIELDS(ViasId, value)
   };
 
-  // asked: for a client that reads the answers to somebody else. All but these addresses are passed over.
+  // `asked`: for a client that reads the answers to another client. Only the addresses in `asked` are reported.
   NexthopMonitorSm(const Lumo::String& taskName, Ptr<const NexthopVrfStatus> status, Ptr<NexthopBacklog> backlog,
                    const Ptr<Zok::TaskScheduler>& scheduler, Ptr<const NexthopVrfConfig> asked = nullptr);
 
   virtual ViasId viasIdOf(const NexthopStatusEntry& answer) const = 0;
-  // They have come, changed or gone.
+  // To be called by the derived machine when vias have come, changed or gone.
   void handleVias(ViasId id);
 
  private:
@@ -43,7 +43,8 @@ class NexthopMonitorSm : public Kiv::StateMachine {
   const Ptr<const NexthopVrfConfig> asked_;
   const Ptr<Users> users_ = Lumo::make<Users>("users");  // the addresses whose answers name the vias
   Zok::FanOut<ViasId, Zonet::IpGenAddr> changedVias_;
-  // Over the answers that were there at the start, and the vias that change meanwhile.
+  // The walk that adds the answers of the start to users_, and the vias that change before it ends: only the walk finds
+  // all of their addresses.
   Zok::WalkQueue formerAnswers_;
   Kiv::Set<ViasId> changedEarly_;
 };

@@ -13,7 +13,7 @@ namespace Routing {
 struct NexthopResolverVia {
   Zonet::IpGenAddr nextHop;
   Zonet::IntfId intf;
-  Zonet::MplsLabel mplsLabel;  // what the resolver would have pushed
+  Zonet::MplsLabel mplsLabel;  // the label to push on this way; mostly none
   uint32_t weight = 1;
   bool backup = false;  // for use when all others have failed
   KIV_FIELDS(Routing::NexthopResolverVia, nextHop, intf, mplsLabel, weight, backup)

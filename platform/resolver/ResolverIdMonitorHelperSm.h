@@ -4,7 +4,7 @@
 
 namespace Routing {
 
-// The monitor of a client that goes on from an answer to the vias of its resolver id.
+// The NexthopMonitorSm of a client that finds the vias of an answer by its resolver id.
 class ResolverIdMonitorHelperSm final : public NexthopMonitorSm {
  public:
   ResolverIdMonitorHelperSm(const Lumo::String& client, Ptr<const NexthopVrfStatus> status, Ptr<NexthopBacklog> backlog,
