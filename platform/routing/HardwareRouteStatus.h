@@ -5,12 +5,12 @@
 
 namespace Routing {
 
-// Hardware may know others.
+// The EtherTypes of routed packets. Hardware may publish other numbers.
 KIV_ENUM(Fwd0RoutingEthType, uint8_t, ipv4, ipv6)
 
 namespace Hardware {
 
-// The VLANs by which the driver knows the packets of a VRF; 0: none.
+// The VLAN that stands for a VRF in the driver, one for each EtherType; 0: none.
 class VrfStatus final : public Kiv::Entity {
  public:
   explicit VrfStatus(L3::VrfName vrfName) : vrfName_(std::move(vrfName)) {}

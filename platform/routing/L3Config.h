@@ -4,11 +4,12 @@
 
 namespace L3 {
 
-// Where the FIB publishes its adjacencies: in the tables of each protocol family, or in unified ones beside them.
+// Under which paths the FIB publishes its adjacency tables: those that end in "/status" or in "/unifiedStatus". Each
+// mode may have one table, or one for each address family (platform/fib/ForwardingStatus.h).
 KIV_ENUM(FecMode, uint8_t, separate, unified = 2)
 
 class Config final : public Kiv::Entity {
-  // Readers take it once, at their start.
+  // Agents read the mode only once, at their start.
   KIV_VALUE(FecMode, fecMode)
 };
 

@@ -3,7 +3,7 @@
 
 namespace Routing {
 
-// Names the next hops behind an address that the resolver has answered. The default names none.
+// Names the vias that a next-hop resolver has found for an address. The default names none.
 struct ResolverId {
   uint64_t value = 0;
   KIV_FIELDS(Routing::ResolverId, value)

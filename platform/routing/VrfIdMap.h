@@ -24,7 +24,8 @@ class NameToIdMap final : public Kiv::Entity {
   KIV_MAP(L3::VrfName, VrfId, nameToId)
 };
 
-// Keeps the map in step with the status. While a name has several numbers, the one that it got last holds.
+// Derives the NameToIdMap from the status. While a VRF has several numbers, the map has the latest; if that one goes,
+// any of the others.
 class ReverseMapper final : public Kiv::StateMachine {
  public:
   ReverseMapper(Kiv::Ptr<const Status> status, Kiv::Ptr<NameToIdMap> nameToIdMap);
