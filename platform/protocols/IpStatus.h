@@ -2,7 +2,7 @@
 #include "platform/kiv/Attributes.h"
 #include "platform/zonet/IntfId.h"
 
-// The interfaces as IPv4 and IPv6 see them. One that has no entry routes no packets of that family.
+// Which interfaces route IPv4 packets, and which route IPv6 packets. An interface without an entry routes none.
 namespace Ip {
 
 class IpIntfStatus final : public Kiv::Entity {

@@ -8,7 +8,7 @@
 
 namespace Ldp {
 
-// To which LDP router the interface addresses of a VRF belong.
+// The LDP router to which each of the neighbours' interface addresses belongs, in one VRF.
 class LdpIdIntfIpMappingTable final : public Kiv::Entity {
   KIV_MAP(Zonet::IpGenAddr, LdpIdentifier, intfIpToLdpId)
 };
@@ -19,7 +19,7 @@ class LdpGrStatus final : public Kiv::Entity {
   KIV_KEY(L3::VrfName, vrfName)
   // LDP has agreed to use entropy labels.
   KIV_VALUE(bool, entropyLabel)
-  // Null until LDP has one.
+  // Null until LDP has published the table.
   KIV_VALUE(Kiv::Ptr<const LdpIdIntfIpMappingTable>, mappingTable)
 };
 
