@@ -16,7 +16,7 @@ struct PrefixSegmentInfo {
   // Bits of `flags`.
   static constexpr uint8_t kNode = 0x04;     // the prefix is a loopback address of the originator
   static constexpr uint8_t kProxy = 0x08;    // a mapping server advertises it for a router without segment routing
-  static constexpr uint8_t kAnycast = 0x10;  // it stands for the prefix, and for no one router, whatever kNode says
+  static constexpr uint8_t kAnycast = 0x10;  // several routers originate it, so it names none of them, even with kNode
 
   SegmentIdentifier sid;
   uint8_t flags = 0;
@@ -69,8 +69,8 @@ struct SrRoute {
   Vrf::VrfIdMap::VrfId srcVrfId;
   Routing::Fib::RouteType routeType{};
   uint32_t topoWord = 0;      // names the topology of an OSPF route
-  bool deferred = false;      // held back while the network converges, against microloops
-  bool popAndLookup = false;  // the path ends here
+  bool deferred = false;      // held back while the network converges, to avoid microloops
+  bool popAndLookup = false;  // the path ends at this router: pop the label, look the packet up
   KIV_FIELDS(Memtab::SegmentRouting::SrRoute, prefix, fecId, metricPref, srcVrfId, routeType, topoWord, deferred,
              popAndLookup)
 

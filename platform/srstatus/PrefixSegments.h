@@ -24,7 +24,7 @@ class PrefixSegments {
     const PrefixSegmentInfo* withAlgo = entry(key);
     return withAlgo || key.algorithm ? withAlgo : entry(key.prefix);
   }
-  // The same in just the table that has keys of this type.
+  // The entry in the one table that has keys of this type.
   const PrefixSegmentInfo* entry(const Zonet::IpGenPrefix& prefix) const {
     const PrefixSegment* segment = Status::prefixSegmentAttr::read(*status_, prefix);
     return segment ? &segment->info : nullptr;
@@ -41,7 +41,7 @@ class PrefixSegments {
     f.template operator()<Status::prefixSegmentWithAlgoAttr>();
   }
 
-  // Any change may be made during the walk, and the walk be put off.
+  // The tables may change during the walk, and the walk may pause between turns of the event loop.
   struct End {};
   class Iterator {
    public:

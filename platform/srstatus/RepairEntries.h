@@ -13,7 +13,7 @@ struct LevelAlgoInstNumKey {
   KIV_FIELDS(Memtab::SegmentRouting::LevelAlgoInstNumKey, level, algo, instNum)
 };
 
-// What every path of a flexible algorithm keeps to.
+// The constraint that all paths of a flexible algorithm have to meet.
 struct FlexAlgoConstraint {
   LevelAlgoInstNumKey algoKey;
   Cspf::PathConstraint constraint;
@@ -31,8 +31,8 @@ struct AdjacencySegmentKey {
 
 // A link over which such a segment leads.
 struct AdjSegmentNbr {
-  Cspf::LinkKey link;       // without its last router id
-  Mpls::RouterId routerId;  // at its far end
+  Cspf::LinkKey link;       // lastRouterId is not set: `routerId` below has it
+  Mpls::RouterId routerId;  // the router at the far end
   uint32_t metric = 0;
   uint8_t protoId = 0;  // the level in IS-IS, 0 in OSPF
   KIV_FIELDS(Memtab::SegmentRouting::AdjSegmentNbr, link, routerId, metric, protoId)

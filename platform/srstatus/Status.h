@@ -20,7 +20,7 @@ class Status final : public Kiv::Entity {
   KIV_TABLE(FlexAlgoConstraint, flexAlgoConstraint)
 
  public:
-  // The route of either table, as algorithm 0 or another.
+  // The route to a prefix segment: from srRoute for algorithm 0, from srRouteForPfxAlgo for all others.
   std::optional<SrRouteForPfxAlgo> route(const PrefixAlgoKey& key) const {
     if (key.algorithm) return srRouteForPfxAlgoFind(key);
     const SrRoute* r = srRoute_.read(key.prefix);
