@@ -15,14 +15,14 @@ struct ExcludeNode {
   KIV_FIELDS(Cspf::ExcludeNode, nodeId, intf)
 };
 
-// What a path has to avoid, and where. The default asks for nothing.
+// What a path has to avoid, in which topology, and by which algorithm it is computed. The default asks for nothing.
 struct PathConstraint {
   static constexpr uint32_t kRepairPath = 1;  // a request type
 
   Zonet::IntfId excludeIntf;
   ExcludeNode excludeNode;
   bool excludeSrlg = false;        // also avoid the links that share a risk with the excluded one
-  std::optional<bool> srlgStrict;  // true: rather no path than one that shares the risk
+  std::optional<bool> srlgStrict;  // true: better no path than one that shares the risk
   TopoId topoId;
   uint32_t requestType = 0;
   uint8_t algo = 0;
@@ -52,11 +52,11 @@ class Config final : public Kiv::Entity {
 
 // "te/cspf/client/<client>"
 class Client final : public Kiv::Entity {
-  // It needs what the IGPs say of traffic engineering.
+  // The client needs the IGPs' data on traffic engineering.
   KIV_VALUE(bool, teRequired)
   KIV_MAP(L3::VrfName, bool, vrf)
   KIV_VALUE(bool, initialized)
-  // The families in which it has requests.
+  // The address families for which the client has requests.
   KIV_MAP(Zonet::AddressFamily, bool, addressFamily)
 };
 

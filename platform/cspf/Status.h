@@ -23,7 +23,7 @@ struct PqInfo {
 
 }  // namespace Lfa
 
-// The answer to the request of that key and sequence number. It may come before or after the result that it names.
+// The answer to the request with this key and sequence number. It may come before or after the PqInfo that it names.
 struct PathStatus {
   PathKey pathKey;
   Lfa::PqIdx pqIdx = Lfa::kNoPqIdx;

@@ -11,7 +11,7 @@ KIV_ENUM(IgpSource, uint32_t, isis = 0, ospf = 1, none = 3)
 struct TopoId {
   IgpSource igpSource = IgpSource::none;
   uint32_t instance = 0;
-  uint32_t level = 0;  // 1 or 2 in IS-IS; what the routes say in OSPF
+  uint32_t level = 0;  // IS-IS: 1 or 2; OSPF: topoWord of the IGP's routes
   KIV_FIELDS(Cspf::TopoId, igpSource, instance, level)
 
   // "(isis, 9, 2)"
@@ -24,7 +24,7 @@ KIV_ENUM(VertexType, uint8_t, none = 0, prefix = 1, isisSystemId = 5, ospfRouter
 struct VertexIdentifierBase {
   VertexType type = VertexType::none;
   Routing::Isis::SystemId systemId;  // of an IS-IS router
-  Zonet::IpGenPrefix prefix;         // of an OSPF router: its id
+  Zonet::IpGenPrefix prefix;         // the prefix, or the id of an OSPF router as a host prefix
   KIV_FIELDS(Cspf::VertexIdentifierBase, type, systemId, prefix)
 
   static VertexIdentifierBase of(const Zonet::IpGenPrefix& p) { return {.type = VertexType::prefix, .prefix = p}; }
@@ -35,7 +35,7 @@ struct VertexIdentifierBase {
   // The router as a topology of that IGP knows it.
   static VertexIdentifierBase of(IgpSource igp, const Mpls::RouterId& router);
 
-  // Of an OSPF router.
+  // The id of an OSPF router.
   const Zonet::IpGenAddr& ipGenAddr() const { return prefix.ipGenAddr(); }
   // The system id, the router id or the prefix.
   void print(std::ostream& out) const;
@@ -44,7 +44,8 @@ using Destination = VertexIdentifierBase;
 using NodeId = VertexIdentifierBase;
 using IgpRouterId = VertexIdentifierBase;
 
-// One direction of a link. A link over a LAN goes through the LAN's pseudonode, in two legs.
+// One direction of a link. A link over a LAN has two legs, to the LAN's pseudonode and on to the neighbour, which is
+// then lastRouterId and not routerId.
 struct LinkKey {
   static constexpr uint32_t kPointToPoint = 1, kLan = 2;
 

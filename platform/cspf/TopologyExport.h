@@ -15,9 +15,9 @@ class ExportPath final : public Kiv::Entity {
   KIV_KEY(std::string, name)
   KIV_VALUE(Cspf::TopoId, topoId, Cspf::IgpSource::isis)
   KIV_VALUE(Zonet::AddressFamily, af)
-  // The last word in the paths of what is exported.
+  // The last part of the paths of what is exported, such as that of the MicroloopValidationConfig.
   KIV_VALUE(std::string, exportName)
-  // Changes when the others have been set.
+  // The IGP changes this value last: by then the others are complete.
   KIV_VALUE(bool, updateComplete)
 };
 
