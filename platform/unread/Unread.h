@@ -1,8 +1,9 @@
 #pragma once
 #include "platform/kiv/Entity.h"
 
-// Entities that agents share but whose contents nobody here reads or writes: that they exist is all there is to know.
-// One that gets a reader or a writer gets its attributes, and a header in the folder of the data's owner.
+// Entities that agents share, but whose contents no code in this repository reads or writes. They are declared only so
+// that they can be mounted. When one gets a reader or a writer, give it its attributes, and a header in the folder of
+// the data's owner.
 
 namespace Evpn {
 class MplsConfig final : public Kiv::Entity {};
