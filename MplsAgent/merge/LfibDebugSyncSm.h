@@ -6,10 +6,11 @@
 
 namespace MplsAgent {
 
-// Mirrors the entries that the operator adds for debugging into the LFIB of a label source, which is empty at first.
+// Copies the label entries that the operator adds for debugging into the LFIB of a label source, which must be empty at
+// first.
 //
-// A label's entries of several kinds share its route and via set: the one that changed last decides, and when one
-// goes, the route goes.
+// A label may have entries in several tables of the input, one for each kind of via, but has only one route and via
+// set. The entry that changed last gets them, and when any of the entries goes, the route goes.
 class LfibDebugSyncSm final : public Kiv::StateMachine {
  public:
   LfibDebugSyncSm(Mpls::LFib::Source source, Ptr<const Mpls::LfibCorestoreStatus> lfibIn,
