@@ -8,8 +8,9 @@ namespace MplsAgent {
 using LfibMcastViaSetKeyRouteKeyMappingSm = Mpls::LfibViaSetKeyRouteKeyMappingSm<Mpls::LfibTrackingMode::multicast>;
 using LfibViaKeyMcastViaSetKeyMappingSm = Mpls::LfibViaKeyViaSetKeyMappingSm<Mpls::LfibTrackingMode::multicast>;
 
-// Finds the triples that are complete in the decapsulation LFIB: the route leads to the multicast via set, that lists
-// the via, and the via is there and looks the packet up. `routes` and `viaSets` are kept by the two machines above.
+// Writes into `programmable` the triples of route, multicast via set and via that are complete in the decapsulation
+// LFIB: the route leads to the via set, the via set lists the via, and the via is there and looks the packet up. The
+// two machines above keep `routes` and `viaSets`.
 class LfibDecapProgrammableSm final : public Kiv::StateMachine {
  public:
   LfibDecapProgrammableSm(Ptr<const Mpls::LfibStatus> decapLfibStatus,

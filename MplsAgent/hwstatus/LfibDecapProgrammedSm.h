@@ -7,10 +7,10 @@
 
 namespace MplsAgent {
 
-// Takes a triple to be programmed 2 s after it has become programmable, and no longer the moment it ceases to be.
+// Counts a triple as programmed from 2 s after it has come into `programmable` until it leaves that.
 //
-// `firstPass` is empty when all triples have been found that the LFIB held at the start. When none of those waits any
-// more, the initial sync is complete.
+// `firstPass` becomes empty when all triples that the decapsulation LFIB held at the start are in `programmable`. The
+// initial sync is complete when none of these waits for its 2 s any more.
 class LfibDecapProgrammedSm final : public Kiv::StateMachine {
  public:
   static constexpr Kiv::Seconds defaultDecapProgrammingDelay = 2.0;
@@ -32,10 +32,10 @@ class LfibDecapProgrammedSm final : public Kiv::StateMachine {
   const Ptr<const LfibRouteKeyViaSetKeyViaKeyColl> programmable_;
   const Ptr<const Zok::Backlog> firstPass_;
   const Ptr<LfibDecapProgrammedStatus> decapProgrammedStatus_;
-  // The triples that wait, in the order in which they are due, and when each is.
+  // The triples that wait for their 2 s, in the order in which they are due, and the time at which each is due.
   std::set<std::pair<Kiv::Seconds, Triple>> waiting_;
   Kiv::Map<Triple, Kiv::Seconds> dueTimes_;
-  Kiv::Seconds initialSyncCompleteTime_ = Kiv::kNever;  // when the last triple of the first pass is due
+  Kiv::Seconds initialSyncCompleteTime_ = Kiv::kNever;  // by then all triples of the first pass are due
   Zok::TimerTask timer_;
 };
 

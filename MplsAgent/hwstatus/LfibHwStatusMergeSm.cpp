@@ -11,7 +11,7 @@ using Mpls::LfibViaSetKey;
 using Mpls::LfibViaSetType;
 using Mpls::RouteKey;
 
-static constexpr uint32_t kFewRoutes = 8;  // so many of a via set are searched for a programmed one
+static constexpr uint32_t kFewRoutes = 8;  // for a via set with more, Input::programmed lists the programmed routes
 
 LfibHwStatusMergeSm::LfibHwStatusMergeSm(Ptr<const LfibHwStatus> transitLfibHwStatus,
                                          Ptr<const LfibHwStatus> decapLfibHwStatus, TrackedLfib merged,
@@ -52,7 +52,8 @@ void LfibHwStatusMergeSm::processUnprogrammedRoute(const RouteKey& key) {
   if (const LfibViaSetKey viaSetKey = updateUnprogrammedRoute(key)) updateViasOf(viaSetKey);
 }
 
-// A route has joined or left a via set, which may have become one of many routes by that, or ceased to be.
+// A route has joined or left a via set. If the set now has more than kFewRoutes routes for the first time, or no longer
+// has, all its routes are noted in Input::programmed or removed from there.
 void LfibHwStatusMergeSm::handleRouteKeyViaSetKeyViaKeyMapping(const RouteKey& routeKey,
                                                                const LfibViaSetKey& viaSetKey) {
   const auto routes = merged_.routes->values(viaSetKey);
@@ -61,8 +62,8 @@ void LfibHwStatusMergeSm::handleRouteKeyViaSetKeyViaKeyMapping(const RouteKey& r
   noteRoute(viaSetKey, routeKey, many && joined);
   if (routes.size() == kFewRoutes || routes.size() == kFewRoutes + 1)
     for (const RouteKey& route : routes) noteRoute(viaSetKey, route, many);
-  // A route that leaves may have counted until just now: the notice that it is no longer programmed can be under way,
-  // and will find only its new via set.
+  // Only a route that joins without being programmed changes nothing. One that leaves may have been programmed until
+  // just now: the notice that it no longer is can still be under way, and then updates only the route's new via set.
   if (joined && !inputs_[0].status->programmed(routeKey) && !inputs_[1].status->programmed(routeKey)) return;
   TRACE_HANDLER(routeKey, viaSetKey);
   updateViasOf(viaSetKey);
@@ -136,7 +137,7 @@ bool LfibHwStatusMergeSm::viaSetKeyViaKeyMapsToProgrammedRoute(const LfibViaSetK
   return false;
 }
 
-// ofMany: the route is on the via set, and that has too many to search.
+// ofMany: the route is on the via set, and that has more than kFewRoutes routes.
 void LfibHwStatusMergeSm::noteRoute(const LfibViaSetKey& viaSetKey, const RouteKey& routeKey, bool ofMany) {
   for (const Input& input : inputs_) {
     if (ofMany && input.status->programmed(routeKey))

@@ -29,7 +29,7 @@ class LfibHwStatusMergeSm final : public Kiv::StateMachine {
   struct Input {
     const char* name;
     Ptr<const Mpls::LfibHwStatus> status;
-    // The routes that are programmed there, for via sets with too many routes to search.
+    // The programmed routes of each via set that has too many routes to ask `status` for each.
     Ptr<LfibViaSetKeyRouteKeyInfoColl> programmed = Lumo::make<LfibViaSetKeyRouteKeyInfoColl>(name);
   };
 

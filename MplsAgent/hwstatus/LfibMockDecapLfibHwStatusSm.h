@@ -6,8 +6,8 @@
 namespace MplsAgent {
 
 // Writes the status of the decapsulation LFIB as hardware would: an entry for each route and each multicast via that
-// has a programmed triple. Until the initial sync is complete nothing is deleted, so what an earlier run has reported
-// and still holds is never taken back.
+// has a programmed triple. It deletes nothing until the initial sync is complete. So an entry of an earlier run stays
+// in place if its route is still there.
 class LfibMockDecapLfibHwStatusSm final : public Kiv::StateMachine {
  public:
   LfibMockDecapLfibHwStatusSm(Ptr<const LfibDecapProgrammedStatus> decapProgrammedStatus,

@@ -38,7 +38,8 @@ void LfibRouteKeyViaSetKeyViaKeyMappingSm::handleInitialized() {
     if (viaSetKey.isMulticast()) handleViaSetKeyRouteKeyInfo(viaSetKey, routeKey);
 }
 
-// Only for a via that comes or goes are the routes looked at: a tree may have many, and its branches change often.
+// Goes through the routes of the via set only when a via that looks packets up has come or gone. The others, one for
+// each branch of a multicast tree, change often, and the via set may have many routes.
 void LfibRouteKeyViaSetKeyViaKeyMappingSm::handleViaSet(const Mpls::LfibViaSetKey& viaSetKey,
                                                         const Mpls::LfibViaSet* before) {
   const Mpls::LfibViaSet now = lfib_->viaSet(viaSetKey);

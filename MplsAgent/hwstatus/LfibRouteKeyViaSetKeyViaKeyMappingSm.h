@@ -6,8 +6,8 @@
 namespace MplsAgent {
 
 // Links each multicast route of the merged LFIB with those vias of its via set that look the packet up. The split reads
-// there what must be programmed before such a route counts as programmed. Backup vias are left out: nobody reports
-// them.
+// in this map which vias must be programmed before such a route counts as programmed. Backup vias are left out, since
+// no hardware status reports them.
 class LfibRouteKeyViaSetKeyViaKeyMappingSm final : public Kiv::StateMachine {
  public:
   LfibRouteKeyViaSetKeyViaKeyMappingSm(Ptr<const LfibViaSetKeyRouteKeyInfoColl> routes,
