@@ -5,8 +5,9 @@
 
 namespace MplsAgent {
 
-// Who depends on what: routes on next hops, tunnels on interfaces. A few users of what has changed are woken at once;
-// one next hop may have 100,000 routes, and those are woken in slices of the event loop.
+// What each entry depends on: a route (User) on its next hops (Used), a tunnel on its interfaces. wake() is called for
+// each user of what has changed: at once for a few, in slices of the event loop for many, as one next hop may have
+// 100,000 routes.
 template <class User, class Used>
 class Dependencies : public Kiv::TwoWayRelation<User, Used> {
  public:

@@ -38,7 +38,7 @@ LfibMulticastStaticConfigSm::LfibMulticastStaticConfigSm(StaticMulticastInputs i
       routeReviewBacklog_(this, scheduler, "StaticMulticastRouteReviewTask",
                           std::bind_front(&LfibMulticastStaticConfigSm::updateLfib, this), kRouteReviewDelay),
       walks_(this, scheduler, "StaticMulticast-AllRoutes") {
-  in_.adjacencies.forwarding6Status = nullptr;  // multicast never looks into the table of IPv6 alone
+  in_.adjacencies.forwarding6Status = nullptr;  // multicast doesn't use the IPv6 adjacency table
   watch<LfibCorestoreStatus::mplsViaSetAttr>(in_.lfibIn,
                                              [this](MplsLabel label) { handleStaticMulticastViaSet(label); });
   watch<LfibCorestoreStatus::multicastIpLookupViaSetAttr>(
@@ -121,7 +121,8 @@ void LfibMulticastStaticConfigSm::addMplsVia(Mpls::ConsolidatedLfibRoute& route,
                    .payloadType = Mpls::PayloadType::ipv4_});
 }
 
-// A next hop gets one copy, however many ways lead to it. None: unresolved.
+// The interface of the adjacency's first via: a next hop gets one copy of a packet, however many vias lead to it. Empty
+// if the next hop is unresolved.
 Zonet::IntfId LfibMulticastStaticConfigSm::getNexthopIntf(const IpGenAddr& hop) const {
   const Memtab::Fib::Fec* fec = in_.adjacencies.find(nexthopStatus_->nexthop(hop).fecId);
   if (fec && !fec->via.empty()) return fec->via[0].intf;

@@ -10,17 +10,19 @@ namespace MplsAgent {
 
 // What static multicast routes are made from, but for the resolver's answers.
 struct StaticMulticastInputs {
-  Ptr<const Mpls::LfibCorestoreStatus> lfibIn;       // for each label the next hops that get a copy
-  Ptr<const Mpls::LfibCorestoreStatus> lfibDecapIn;  // and the multicast VPNs in which the box itself takes one
+  Ptr<const Mpls::LfibCorestoreStatus> lfibIn;       // for each label, the next hops that get a copy
+  Ptr<const Mpls::LfibCorestoreStatus> lfibDecapIn;  // and the VPNs in which this router takes a copy itself
   Memtab::Fib::Adjacencies adjacencies;
 
   bool operator==(const StaticMulticastInputs&) const = default;
 };
 
-// Makes the route of each static multicast label: a via for each next hop that is resolved, and one for each
-// decapsulation. A label that has both is a bud node of its tree; one that has neither has no route.
+// Makes the route of each static multicast label: a via for each next hop that is resolved, and one for each VPN in
+// which the packet is decapsulated. With both, this router is a bud node of the multicast tree; with neither, the label
+// has no route.
 //
-// The routes and the requests outlive the machine, and its successor goes on from them.
+// The routes in the LFIB and the requests to the resolver stay when the machine ends, and its successor takes them
+// over.
 class LfibMulticastStaticConfigSm final : public Kiv::StateMachine {
  public:
   LfibMulticastStaticConfigSm(StaticMulticastInputs inputs, Ptr<Routing::NexthopVrfConfig> nexthopConfig,

@@ -20,7 +20,7 @@ LfibMulticastStaticConfigSmManager::LfibMulticastStaticConfigSmManager(StaticMul
                                          [this](const L3::VrfName& vrf) { handleMulticastNexthopVrf(vrf); });
 }
 
-// The request is made even when there is an answer: that may be left from an earlier run.
+// Asks the resolver to serve the VRF even if there are answers for it: they may be left from an earlier run.
 void LfibMulticastStaticConfigSmManager::handleMulticastNexthopVrf(const L3::VrfName& vrf) {
   TRACE_HANDLER(vrf);
   if (vrf != L3::DEFAULT_NS) return;

@@ -4,8 +4,8 @@
 
 namespace MplsAgent {
 
-// Asks the multicast resolver to serve the default VRF, for good, and runs the machine of the static multicast routes
-// while it does. While the resolver is away the routes stay as they were.
+// Asks the multicast resolver to serve the default VRF, and never withdraws that. Runs the machine of the static
+// multicast routes while the resolver does. While it doesn't, the routes stay as they were.
 class LfibMulticastStaticConfigSmManager final : public Kiv::StateMachine {
  public:
   LfibMulticastStaticConfigSmManager(StaticMulticastInputs inputs, Ptr<Routing::NexthopConfig> nexthopConfig,

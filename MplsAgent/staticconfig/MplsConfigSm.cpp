@@ -61,8 +61,9 @@ void MplsConfigSm::handleInitialized() {
   handleRestart();
 }
 
-// Nothing is published before each route has been resolved once, lest a label pass through its worse metrics. That is
-// one walk, which waits for nobody. Before it, the routes that went while the configuration was not ready are dropped.
+// Resolves each configured route once before any is published. Otherwise a label could first be published with a worse
+// metric, whose route was resolved earlier. That is one walk over the routes, which doesn't wait for missing answers of
+// the resolver. The walk before it drops the routes that were removed while the configuration was not ready.
 void MplsConfigSm::handleRestart() {
   TRACE_HANDLER();
   walks_.clear();
@@ -129,7 +130,8 @@ void MplsConfigSm::handleNexthopGroup(const std::string& name) {
   routeToNhgs_.wakeUsersOf(name);
 }
 
-// Any session may stand otherwise now, also that of a peer which only the old table had.
+// In the new table any peer's session may have another state than in the old one, or no entry. So all routes that track
+// a BGP peer are reviewed.
 void MplsConfigSm::bgpPeerInfoStatusIs(const Ptr<const BgpPeers>& table) {
   using Entries = BgpPeers::bgpPeerInfoStatusEntryAttr;
   const auto handlePeer = [this](const IpGenAddr& peer) { handleBgpPeerInfoStatus(peer); };
@@ -146,7 +148,8 @@ void MplsConfigSm::handleBgpPeerInfoStatus(const IpGenAddr& peer) {
   bgpPeerMonitoredRoute_.wakeUsersOf(peer);
 }
 
-// The route goes on to the update also when its vias are what they were: version, adjacency or form may differ.
+// The route goes into updateRoute_ even if its vias are the same as before: its version or its adjacency may have
+// changed.
 void MplsConfigSm::updateResolvedRouteStatus(const Rkm& rkm) {
   TRACE_HANDLER();
   ++resolved_;
@@ -168,7 +171,8 @@ void MplsConfigSm::updateResolvedRouteStatus(const Rkm& rkm) {
   if (!restarting_) updateRoute_.add(rkm);
 }
 
-// The form is decided together with the vias, so that what is published never mixes two states of the inputs.
+// The form of the route (StaticRoutes.h) is decided here and not when it is published, so that vias and adjacency come
+// from the same state of the inputs.
 void MplsConfigSm::record(const Route& route, Mpls::ViaSet viaSet, bool fecMissing) {
   RouteToResolvedViaSet* recorded = routeResolvedViaSet_.find(route.rkm());
   if (!recorded) recorded = routeResolvedViaSet_.insert({route.rkm()});

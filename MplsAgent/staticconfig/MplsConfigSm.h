@@ -23,14 +23,15 @@ struct StaticRouteInputs {
 
 // Turns the static routes of the default VRF into the LFIB of their source, in two steps.
 //
-// A change of a route, or of a next hop, group or BGP peer that it depends on, puts it into the resolve queue. Its
-// review records which vias are usable now (StaticVias.h), and hands it to the update queue. There the lowest resolved
-// metric of its label is published (StaticRoutes.h).
+// A change of a route, or of a next hop, group or BGP peer that it depends on, puts it into the queue resolveRoute_.
+// The review there records which vias are usable now (StaticVias.h), and puts the route into the queue updateRoute_.
+// The review there publishes, of the label's resolved routes, the one with the lowest metric (StaticRoutes.h).
 //
 // The resolver and the FIB are two agents, so an answer may name an adjacency that is not there yet. A published route
 // that waits for one stays as it is, unless another metric works, until the adjacency comes or the answer changes.
 //
-// The routes and the requests outlive the machine, and its successor goes on from them.
+// The routes in the LFIB and the requests to the resolver stay when the machine ends, and its successor takes them
+// over.
 class MplsConfigSm final : public Kiv::StateMachine {
  public:
   MplsConfigSm(StaticRouteInputs inputs, Ptr<Routing::NexthopVrfConfig> nexthopConfig,
@@ -70,7 +71,7 @@ class MplsConfigSm final : public Kiv::StateMachine {
   const Ptr<Mpls::LfibWriter> lfibWriter_;
   Ptr<const BgpPeers> bgpPeerInfoStatus_;  // null while BGP doesn't run in the default VRF
 
-  // Of every route that was configured at its last review, and the metrics of those that were resolved.
+  // The result of the last review of each configured route, and for each label the metrics of its resolved routes.
   Kiv::Collection<RouteToResolvedViaSet> routeResolvedViaSet_;
   const Ptr<Kiv::Relation<Mpls::RouteKey, Mpls::RouteMetric>> resolvedRouteKeyMetric_ =
       Lumo::make<Kiv::Relation<Mpls::RouteKey, Mpls::RouteMetric>>("resolvedRouteKeyMetric");
@@ -80,7 +81,7 @@ class MplsConfigSm final : public Kiv::StateMachine {
   Dependencies<Rkm, Zonet::IpGenAddr> bgpPeerMonitoredRoute_;
 
   Zok::ReviewQueue<Rkm> resolveRoute_, updateRoute_;
-  uint32_t resolved_ = 0;  // in the present run of the queue, or by the walk of a restart
+  uint32_t resolved_ = 0;  // how many routes the present run of resolveRoute_ has reviewed, or handleRestart()'s walk
   Zok::WalkQueue walks_;
   bool restarting_ = false;
 };

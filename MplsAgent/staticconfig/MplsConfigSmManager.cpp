@@ -23,7 +23,8 @@ MplsConfigSmManager::MplsConfigSmManager(StaticRouteInputs inputs, Ptr<Routing::
   });
 }
 
-// The resolver may answer inside the request.
+// The resolver may answer inside vrfIs() or vrfDel(), and so call this handler again. inputRun_ then repeats the run
+// when it is through.
 void MplsConfigSmManager::handleInput() {
   TRACE_HANDLER();
   TRACE_DECISION(" mplsRouting: {}, config routes: {}", in_.mplsConfig->mplsRouting(), in_.mplsRouteConfig->routes());
@@ -41,7 +42,7 @@ void MplsConfigSmManager::handleInput() {
   });
 }
 
-// A new machine reviews the labels that a flush has not reached yet.
+// Stops a flush that disable() has begun: the new MplsConfigSm reviews the routes that are still in the LFIB.
 void MplsConfigSmManager::enable(const Ptr<Routing::NexthopVrfConfig>& requests,
                                  const Ptr<const Routing::NexthopVrfStatus>& answers) {
   TRACE_DECISION(" vrfName: {}, mplsConfigSm is enabled", myVrf_.stringValue());

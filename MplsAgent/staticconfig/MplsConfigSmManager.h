@@ -19,8 +19,8 @@
 // An entry that could never work is traced at level 1 and left out; the others don't suffer from it.
 namespace MplsAgent {
 
-// Asks the resolver to serve the default VRF while MPLS routing is on and there is a static route, and runs the static
-// routes' machine while it does. At all other times their LFIB is emptied.
+// Asks the resolver to serve the default VRF while MPLS routing is on and there is a static route, and runs an
+// MplsConfigSm while the resolver does. At all other times the LFIB of static routes is emptied.
 class MplsConfigSmManager final : public Kiv::StateMachine {
  public:
   MplsConfigSmManager(StaticRouteInputs inputs, Ptr<Routing::NexthopConfig> nexthopConfig,

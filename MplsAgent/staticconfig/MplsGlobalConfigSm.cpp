@@ -64,7 +64,8 @@ void MplsGlobalConfigSm::handleTerminationMode() {
   mplsRoutingInfo_->labelTerminationDscpModeIs(terminationMode().dscpMode);
 }
 
-// A uniform TTL goes with no other treatment of the DSCP, whatever the hardware.
+// Two different modes are possible only if the hardware supports that and the TTL's is not uniform. Otherwise both
+// become pipe.
 Mpls::LabelPopMode MplsGlobalConfigSm::terminationMode() const {
   const Mpls::LabelPopMode wanted = mplsConfig_->labelTerminationMode();
   if (wanted.ttlMode == wanted.dscpMode) return wanted;
@@ -73,7 +74,7 @@ Mpls::LabelPopMode MplsGlobalConfigSm::terminationMode() const {
   return wanted;
 }
 
-// The version goes last: its change says that the other four belong together.
+// The version is written last: readers wait for its change, and then find the four other values complete.
 void MplsGlobalConfigSm::handleEncapsulationMode() {
   TRACE_HANDLER();
   const Mpls::LabelEncapsulationMode& mode = mplsConfig_->labelEncapsulationMode();

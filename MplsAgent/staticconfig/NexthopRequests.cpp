@@ -17,8 +17,8 @@ NexthopRequests::NexthopRequests(Kiv::StateMachine* owner, Ptr<Routing::NexthopV
       routeToHop_(owner, scheduler, name + "-RouteToHop", std::move(wake)),
       cleanup_(owner, scheduler, name + "-NexthopCleanup") {}
 
-// All is noted before the resolver is told: inside any request it may answer for another next hop, and the route
-// change.
+// Updates routeToHop_ before it writes any request. The resolver may answer inside that write, for any next hop, and
+// the answer must find the route.
 void NexthopRequests::nexthopsAre(const Mpls::RouteKeyAndMetric& route, const Nexthops& hops) {
   for (const IpGenAddr& hop : hops) routeToHop_.linkIs(route, hop);
   Nexthops left;
@@ -47,7 +47,8 @@ void NexthopRequests::withdrawIfUnused(const IpGenAddr& hop) {
   nexthopConfig_->nexthopDel(hop);
 }
 
-// Taking it out is a change of the backlog too, which comes here and finds nothing.
+// backlogDel() is itself a change of the backlog, which calls this handler again. That call finds the address gone and
+// returns.
 void NexthopRequests::handleNexthopBacklog(const IpGenAddr& hop) {
   if (!nexthopBacklog_->backlogDel(hop)) return;
   TRACE_HANDLER();

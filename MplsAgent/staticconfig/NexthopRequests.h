@@ -7,8 +7,8 @@
 
 namespace MplsAgent {
 
-// The next hops of a machine's routes. A resolver is asked for each while a route uses it, and the routes are woken
-// when it may lead elsewhere.
+// The next hops of a machine's routes. The resolver is asked for each next hop while a route uses it. When the vias of
+// a next hop may have changed, wake() is called for each of its routes.
 //
 // Requests outlive the machine, and their answers with them. So its successor withdraws none before it has seen all
 // routes: a live route would lose its answer.
@@ -20,9 +20,9 @@ class NexthopRequests {
                   Ptr<Routing::NexthopBacklog> nexthopBacklog, const Ptr<Zok::TaskScheduler>& scheduler,
                   const std::string& name, std::function<void(const Mpls::RouteKeyAndMetric&)> wake);
 
-  // The new ones are requested before the others are withdrawn.
+  // Sets the next hops of a route. New ones are requested before those that no route uses any more are withdrawn.
   void nexthopsAre(const Mpls::RouteKeyAndMetric& route, const Nexthops& hops);
-  // The next hops of all routes have been told. Withdraws what an earlier machine has left.
+  // To be called after nexthopsAre() for all routes. Withdraws the requests of an earlier machine that no route uses.
   void allRoutesSeen();
   // Takes an address out of the backlog, if it is there, and wakes its routes.
   void handleNexthopBacklog(const Zonet::IpGenAddr& hop);

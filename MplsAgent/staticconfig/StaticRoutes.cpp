@@ -11,7 +11,7 @@ using Zonet::MplsLabelAction;
 
 TRACE_MODULE("MplsConfigSm");
 
-// The resolved vias all do to the label what their one configured via does.
+// Looks only at the first resolved via: all come from one configured via, and so treat the label alike.
 bool isResolvedViaSetOptimizable(const Mpls::RouteKey& routeKey, const Mpls::ViaSet& resolved) {
   const Mpls::Via& via = *resolved.via().begin();
   const bool pop = via.labelAction == MplsLabelAction::pop;
@@ -20,7 +20,7 @@ bool isResolvedViaSetOptimizable(const Mpls::RouteKey& routeKey, const Mpls::Via
   return pop || forward;
 }
 
-// Only the top label of each via is sent.
+// Of each via's label stack, the LFIB gets only the top label.
 void createMemtabVias(const Mpls::ViaSet& resolved, Mpls::ConsolidatedLfibRoute& route) {
   for (const Mpls::Via& via : resolved.via()) {
     Mpls::LfibMplsVia added = Mpls::LfibMplsVia::of(via);

@@ -18,12 +18,12 @@ struct RouteToResolvedViaSet {
   const Mpls::RouteKeyAndMetric& key() const { return rkm; }
 };
 
-// The adjacency that a route can point to, or none. It needs one configured via that the FIB leads to several, and that
-// pops the label or leaves it as it is: an adjacency knows no labels.
+// The adjacency that a route can point to, or none. The route must have a single configured via, which the FIB resolves
+// to several. That via must pop the label or keep it as it is, because an adjacency has no labels to push.
 Memtab::Fib::FecId getFecIdForConfigRoute(const Mpls::Route& route, const Mpls::ViaSet& resolved,
                                           const Routing::NexthopVrfStatus& answers);
 
-// Of a resolved route.
+// Makes the LFIB's route from a resolved one.
 Mpls::ConsolidatedLfibRoute computeStaticLfibRoute(const RouteToResolvedViaSet& resolved);
 
 }  // namespace MplsAgent

@@ -37,8 +37,8 @@ StaticTunnelSm::StaticTunnelSm(Ptr<const Tunnel::Static::Config> staticTunnelCon
   watch<Ip6::Status::intfAttr, Ip6::IntfStatus::dpRoutingEnabledAttr>(ip6Status_, handleIntf);
 }
 
-// An entry of an earlier run stays if its id goes to the same name again. Readers must see the others go before their
-// ids stand for other tunnels.
+// Ids are given anew in each run. An entry of an earlier run stays if its id goes to a tunnel of the same name again.
+// All other entries are deleted first, so that readers don't take a new tunnel for an old one with the same id.
 void StaticTunnelSm::handleInitialized() {
   TRACE_HANDLER();
   std::unordered_set<TunnelId> kept;
@@ -67,7 +67,8 @@ void StaticTunnelSm::handleStaticTunnelConfig(const std::string& name) {
   maybeCreateOrUpdateTunnelTableEntry(*config);
 }
 
-// A change of either family wakes all tunnels over the interface; each then looks at its own.
+// Called for changes of IPv4 and IPv6 alike. Each tunnel over the interface then checks the family of its own end
+// point.
 void StaticTunnelSm::handleIpIntfStatus(IntfId intf) {
   TRACE_HANDLER(intf);
   if (!tunnelNameToIntfId_.wakeUsersOf(intf)) TRACE_DECISION("no tunnels");
@@ -107,7 +108,8 @@ void StaticTunnelSm::removeTunnelFromTunnelTable(const std::string& name, bool c
   staticTunnelTable_->entryDel(id);
 }
 
-// An interface must route the family of the tunnel's end point, unless it only stands for something else.
+// The via's interface must route the family of the tunnel's end point. Null0, and interfaces that stand for an
+// adjacency or a tunnel, are always usable.
 bool StaticTunnelSm::shouldAddViaForTunnel(const ConfigEntry& config, const MplsVia& via) const {
   static const IntfId nullIntfId("Null0");
   if (via.intf == nullIntfId || Zonet::FecIdIntfId::isFecIdIntfId(via.intf) ||
@@ -118,7 +120,7 @@ bool StaticTunnelSm::shouldAddViaForTunnel(const ConfigEntry& config, const Mpls
   return status && status->dpRoutingEnabled();
 }
 
-// The id keeps the family that the end point had when it was given.
+// The id contains the family that the end point had when the id was given, even if the end point has changed since.
 StaticTunnelSm::TunnelId StaticTunnelSm::getTunnelIdForTunnelName(const ConfigEntry& config) {
   if (const auto* assigned = tunnelNameToTunnelId_.find(config.name)) {
     TRACE_DECISION("previously assigned tunnel ID {}", assigned->value);

@@ -5,8 +5,8 @@
 
 namespace MplsAgent {
 
-// Publishes each configured tunnel while one of its vias is usable. The primary vias go together, all of them as soon
-// as one is usable; the backup goes by itself.
+// Publishes each configured tunnel while one of its vias is usable. All primary vias are published as soon as one of
+// them is usable, the backup via only while it is usable itself.
 //
 // A name keeps its id for as long as it is configured and the machine runs, also while it has no entry. Ids count from
 // 1 in each run, and none is given twice. The entries outlive the machine.

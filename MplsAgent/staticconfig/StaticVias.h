@@ -6,7 +6,7 @@
 #include "platform/resolver/NexthopStatus.h"
 #include "platform/routing/NexthopGroupStatus.h"
 
-// How the configured vias of a static route become ways out of the box.
+// How the configured vias of a static route are resolved to interfaces and next hops.
 namespace MplsAgent {
 
 // What the vias are looked up in.
@@ -22,15 +22,15 @@ struct ResolvedVias {
   Mpls::ViaSet viaSet;      // those that are usable now, each with its interface
   bool fecMissing = false;  // an answer names an adjacency that the FIB has not published
 
-  // What the result depends on, whether it is there or not.
+  // The next hops, next-hop groups and BGP peers that the result depends on, usable or not.
   NexthopRequests::Nexthops hops;
   Kiv::SmallSet<std::string, 1> groups;
   Kiv::SmallSet<Zonet::IpGenAddr, 1> peers;
 };
 
-// A via that tracks a BGP peer counts only while the session is established. Then it goes to its next-hop group, else
-// over its interface, else wherever the FIB sends packets for its next hop. What could never forward is traced and left
-// out.
+// A via that tracks a BGP peer is used only while the session is established. A via with a next-hop group leads to the
+// group, any other with an interface over that interface, and the rest to where the FIB sends packets for their next
+// hop. A via that could never forward is traced and left out.
 ResolvedVias buildResolvedViaSetFromConfig(const Mpls::Route& route, const ViaTables& tables);
 
 }  // namespace MplsAgent
