@@ -25,7 +25,7 @@ class LfibDecapProgrammedStatus final : public Kiv::Entity {
   auto programmedRouteKey() const { return programmed.forward(); }
   auto programmedViaSetKeyViaKey() const { return programmed.reverse(); }
 
-  // What the LFIB held at the agent's start is programmed, or has gone.
+  // The triples that the decapsulation LFIB held at the agent's start are programmed, or have gone.
   KIV_VALUE(bool, initialSyncComplete)
 };
 

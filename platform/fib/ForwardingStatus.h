@@ -25,7 +25,7 @@ struct Via {
   uint32_t flags = 0;
   KIV_FIELDS(Memtab::Fib::Via, hop, intf, mplsLabel, flags)
 
-  // As label routes know it.
+  // The same next hop in the form that the label sources use.
   Mpls::FibVia fibVia() const { return {.nextHop = hop, .intf = intf, .flag = (flags & kFibViaFlag) != 0}; }
 };
 

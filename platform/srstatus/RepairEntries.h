@@ -39,7 +39,7 @@ struct AdjSegmentNbr {
 };
 
 struct AdjacencySegment {
-  static constexpr uint8_t kLocal = 0x08;  // a bit of `flags`: only the owner knows the label
+  static constexpr uint8_t kLocal = 0x08;  // a bit of `flags`: the label holds only on the owner
 
   AdjacencySegmentKey segmentKey;
   uint8_t flags = 0;

@@ -34,7 +34,7 @@ struct IgpTunnelTableEntryBase {
   Routing::MetricPref metricPref;  // of the route to the end point
   TunnelEntryPref tunnelPref = 55;
   Zonet::IpGenPrefix tep;  // the end point
-  bool ucmp = false;       // the vias' weights count
+  bool ucmp = false;       // the vias may get unequal shares of the traffic; this table has no weights for them
   bool colorDefined = false;
   uint32_t color = 0;  // of a flexible algorithm: routes of this colour are steered into the tunnel
   KIV_FIELDS(Tunnel::TunnelTable::IgpTunnelTableEntryBase, tunnelId, via, metricPref, tunnelPref, tep, ucmp,

@@ -4,11 +4,10 @@
 
 // Who takes which label for which FEC, as one label protocol says.
 //
-// The protocol's agent publishes its bindings in shared memory; a consumer
-// (platform/mpls/commonlib/CommonLibConsumerSm.h) repeats them here: the labels that this router gives out in the local
-// table, those that its peers gave it in one table for each peer. From here they wake the machines of the label source,
-// FEC by FEC: a change of a label set climbs from the binding to its table and to the collection of tables, so a reader
-// watches one entity for all peers.
+// The protocol's agent publishes its bindings in shared memory. A CommonLibConsumerSm (platform/mpls/commonlib/) copies
+// them into these tables: the labels that this router gives out into the local table, those that its peers gave it into
+// one table for each peer. The machines of the label source watch them here and react FEC by FEC. One watch on the
+// LabelBindingTableColl hears the changes of all peers' labels.
 //
 // A binding appears empty and is filled afterwards; a changed label changes the set in place.
 

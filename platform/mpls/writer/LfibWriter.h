@@ -4,9 +4,9 @@
 
 // How a source of label routes fills its LFIB.
 //
-// The source hands over whole routes. The writer looks for vias and a via set that say the same already, writes what is
-// missing (vias, then the via set, then the route, so that readers who follow a route find all of it), and takes away
-// what no route uses any more. So a million routes over a handful of next hops need a handful of via sets.
+// The source hands over whole routes. The writer looks in the LFIB for the same vias and the same via set, writes what
+// is missing (vias, then the via set, then the route, so that readers who follow a route find all of it), and takes
+// away what no route uses any more. So a million routes over a handful of next hops need a handful of via sets.
 //
 // An LfibUsage, which lives as long as the LFIB, counts the uses of vias and via sets and finds them by content. It
 // watches the LFIB itself, so a writer may be replaced at any time while its routes stay.
@@ -56,8 +56,8 @@ class LfibWriter : public Lumo::Object {
   virtual bool canDeleteOldViaSet(const LfibViaSetKey&) const { return true; }
 
  private:
-  // The via set for a route that is on `present`: one that says the same, the present one with its vias replaced, or a
-  // new one.
+  // The via set for a route that now has `present`: an existing one with the same vias, `present` with its vias
+  // replaced, or a new one.
   LfibViaSetKey viaSetFor(const ConsolidatedLfibRoute& route, const LfibViaSetKey& present);
   // The vias of a route, all of them in the LFIB, as a via set that has no number yet.
   LfibViaSet viasOf(const ConsolidatedLfibRoute& route);
