@@ -6,8 +6,9 @@
 
 namespace MplsAgent {
 
-// Publishes, for each FEC, the label sources for which a next router has sent a label. What a source published that has
-// gone off, or an earlier run, goes in slices of the event loop; the end leaves everything.
+// Publishes, for each FEC, the label sources for which a next LSR of the FEC has sent a label. Entries of an earlier
+// run, and of a source that has been switched off, are removed in slices of the event loop. When the machine ends, all
+// entries stay.
 class DownstreamMappingAvailSm final : public Kiv::StateMachine {
  public:
   DownstreamMappingAvailSm(Ptr<const LfibGenSourceColl> lfibGenSourceColl,

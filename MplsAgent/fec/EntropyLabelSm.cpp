@@ -26,7 +26,7 @@ EntropyLabelSm::EntropyLabelSm(Ptr<const FecConfigMap> fecConfigMap,
   watch<Map::fecConfigAttr, FecConfig::downstreamLsrMappingAvailAttr>(fecConfigMap_, process);
   watch<Peers::bindingTableAttr, Table::bindingAttr, FecLabelSet::useEntropyLabelAttr>(
       peerLabelBindingTables_, [this](const RouterId&, const Fec& fec) { processEntropyLabel(fec); });
-  // What is there now may have come before this news, and been filled already.
+  // A new FecConfig may have got its routers before FecForwardingInfoSm made the FEC's entry: so read it again now.
   watch<Map::fecConfigAttr>(fecConfigMap_, process);
   watch<Peers::bindingTableAttr>(peerLabelBindingTables_, [this](const RouterId&, const Table* gone) {
     if (gone)
@@ -53,7 +53,8 @@ void EntropyLabelSm::processEntropyLabel(const Fec& fec) {
   entry->downstreamElcIs(result);
 }
 
-// A mapped router without a binding is about to leave mappedLsr, unless it gets a new one, which takes none at first.
+// When a peer's binding is removed, this machine hears of it before FecConfigSm. Until that has removed the peer from
+// mappedLsr, the peer counts as one that takes no entropy label.
 bool EntropyLabelSm::downstreamElc(const FecConfig& fecConfig) const {
   if (!fecConfig.downstreamLsrMappingAvail()) return false;
   for (const RouterId& router : fecConfig.downstreamLsr()) {

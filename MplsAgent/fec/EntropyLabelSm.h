@@ -6,9 +6,9 @@
 
 namespace MplsAgent {
 
-// Says in each entry of a label source's forwarding information whether packets of the FEC may carry an entropy label:
-// some next router has sent a label for the FEC, and all that have take one. FecForwardingInfoSm, which keeps the
-// entries, is set up before this machine.
+// Sets downstreamElc in each FecForwardingInfo of a label source: whether packets of the FEC may carry an entropy
+// label. They may when at least one next LSR has sent a label for the FEC, and each LSR that has sent one takes entropy
+// labels. FecForwardingInfoSm makes the entries; it is set up before this machine, so that it hears of a new FEC first.
 class EntropyLabelSm final : public Kiv::StateMachine {
  public:
   EntropyLabelSm(Ptr<const FecConfigMap> fecConfigMap, Ptr<const Mpls::LabelBindingTableColl> peerLabelBindingTables,

@@ -7,8 +7,9 @@
 
 namespace MplsAgent {
 
-// What takes the place of FecConfigSm where the vias are kept for each adjacency (see FibSm.h). It keeps
-// - a FecConfig, with the labels, for each local binding, and never moves its changeNum;
+// Takes the place of FecConfigSm for a label source whose vias are kept in a FecIdInfo for each FIB adjacency, not in
+// each FecConfig (see FibSm.h). It keeps
+// - a FecConfig, with the labels, for each local binding. LfibGenFecIdInfoSm watches the labels, so changeNum stays;
 // - in each FecIdInfo, `via`: the vias on whose interfaces MPLS is on.
 // Both stay when the machine ends.
 class FecConfigCreationSm final : public Kiv::StateMachine {

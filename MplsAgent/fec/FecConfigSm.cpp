@@ -68,7 +68,8 @@ void FecConfigSm::followLocalTable(const Ptr<LabelBindingTable>& table) {
   handleAllFecs();
 }
 
-// A binding is empty when it comes, and a peer's table has no binding then: neither is news.
+// Of tables and bindings as such, only the removed ones matter: a new table has no bindings yet, and a new binding has
+// no label. The label arrives as a change of mplsLs.
 void FecConfigSm::followPeerTables(const Ptr<LabelBindingTableColl>& peers) {
   using Peers = LabelBindingTableColl;
   using Table = LabelBindingTable;
@@ -101,7 +102,7 @@ void FecConfigSm::handleIntfIpToIdTable() {
   handleAllFecs();
 }
 
-// Another table may differ from the former one in anything.
+// Called when one of the tables in config_ has been exchanged: the new one may differ from the former for any FEC.
 void FecConfigSm::handleAllFecs() {
   if (!initialized_) return;
   walks_.addOnce(fecConfigMap_->fecConfig(), [this](const FecConfig& met) {
@@ -124,7 +125,7 @@ void FecConfigSm::handleFecLocal(const Fec& fec) {
     return;
   }
   const auto fecConfig = fecConfigMap_->fecConfigIs(fec);
-  if (fecConfig->mplsLs() != binding->mplsLs()) handleFecAllLocalLabel(*fecConfig);  // the binding went and came again
+  if (fecConfig->mplsLs() != binding->mplsLs()) handleFecAllLocalLabel(*fecConfig);  // another binding for the same FEC
 }
 
 bool FecConfigSm::isWanted(const FecLabelSet& binding) const {
@@ -170,7 +171,8 @@ void FecConfigSm::handleMetricPref(const Fec& fec) {
   if (initialized_ && fecConfig) fecChangeNumBump(*fecConfig);
 }
 
-// Also when the FEC or the via has gone: it then leaves whatever it was in.
+// Also called when the FEC or the via has been removed: then it removes the link in nextHopFecs_, and the via from
+// `via`.
 void FecConfigSm::handleViaAllIntfForVia(const Fec& fec, const FibVia& via) {
   const auto fecConfig = fecConfigMap_->fecConfig(fec);
   if (fecConfig && fecConfig->viaAllIntfLeadsTo(via.nextHop))
@@ -193,7 +195,7 @@ void FecConfigSm::handleViaAdd(FecConfig& fecConfig, const FibVia& via) {
   TRACE_HANDLER("FEC:{}, FibVia: {}", fecConfig.fwdEqvClass(), via);
   const RouterId router = routerBehind(via);
   const RouterId before = fecConfig.viaRouterIdMapping(via);
-  if (!router && fecConfig.repairTunnel()) {  // its packets take the repair path until the route has followed
+  if (!router && fecConfig.repairTunnel()) {  // TI-LFA's tunnel carries the packets until the FEC's new route comes
     TRACE_DECISION("FEC protected");
     if (before) fecConfig.keepsLostRouterIs(true);
     return fecConfig.viaIs(via, before);
@@ -220,7 +222,8 @@ void FecConfigSm::handleViaDel(FecConfig& fecConfig, const FibVia& via) {
   fecChangeNumBump(fecConfig);
 }
 
-// The walk looks at all interfaces, so one serves for all that have changed before it begins.
+// The walk checks the vias on all interfaces, not only on `intf`. So one walk serves all interfaces that change before
+// it begins.
 void FecConfigSm::handleMplsIntf(Zonet::IntfId intf) {
   TRACE_HANDLER(intf);
   walks_.addOnce(fecConfigMap_->fecConfig(), [this](const FecConfig& fecConfig) {
@@ -257,8 +260,9 @@ void FecConfigSm::handlePeerMplsLabel(const RouterId& router, const Fec& fec) {
   if (!calcDownstreamLsrMappingAvail(*fecConfig)) fecChangeNumBump(*fecConfig);
 }
 
-// A neighbour's labels may go while the news that it has gone is still on its way from FEC to FEC. They must not
-// overtake it: the routes of a FEC go at once with its last label, but stay a while when its router is unknown.
+// When a neighbour fails, both its entry in intfIpToId and its labels are removed. changedNextHops_ may not have
+// reached this FEC yet when its last label goes. So the routers behind its vias are looked up first: LfibGenSm removes
+// the FEC's routes at once when a known router has no label, but keeps them for 5 s when the router is unknown.
 void FecConfigSm::catchUpWithRouters(FecConfig& fecConfig) {
   for (const FibVia& via : fecConfig.via())
     if (routerBehind(via) != fecConfig.viaRouterIdMapping(via)) handleViaAllIntfForVia(fecConfig.fwdEqvClass(), via);
@@ -288,7 +292,7 @@ void FecConfigSm::handlePeerTable(FecConfig& fecConfig) {
     if (updateMappedLsr(router, fecConfig)) fecChangeNumBump(fecConfig);
 }
 
-// Returns whether it has changed, and then has taken the step of the change number.
+// Returns whether downstreamLsrMappingAvail has changed. If so, changeNum has been raised.
 bool FecConfigSm::calcDownstreamLsrMappingAvail(FecConfig& fecConfig) {
   TRACE_HANDLER(fecConfig.fwdEqvClass());
   const bool avail = fecConfig.downstreamLsrMapped();

@@ -9,18 +9,19 @@
 
 // From label bindings and next hops to one record a FEC, for each label source.
 //
-// The source's local label binding table decides which FECs there are: FecConfigSm makes a FecConfig for each binding
-// and takes it away with it. Others then resolve the FEC's route and write its next hops into viaAllIntf. Each of them
-// wakes FecConfigSm, which
-// - lets it into `via` while MPLS is on at its interface,
+// The source's local label binding table decides which FECs there are: FecConfigSm makes a FecConfig for each binding,
+// and removes it with the binding. FibSm or a machine of sources/ resolves the FEC's route and writes its next hops
+// into viaAllIntf. Each next hop wakes FecConfigSm, which
+// - adds it to `via` while MPLS is on at its interface,
 // - looks up the router behind it; these routers are downstreamLsr,
-// - and tells whether one of them has sent a label: downstreamLsrMappingAvail.
-// Peers' bindings come in from the other side, FEC by FEC, and end in mappedLsr; one for a FEC that the source doesn't
-// bind ends at the first look-up. All of it happens inside the change that causes it. It leaves through changeNum, on
-// which the label routes of the FEC are made anew, later and once for all changes until then.
+// - and notes whether one of these routers has sent a label: downstreamLsrMappingAvail.
+// A change of a peer's binding wakes FecConfigSm too. It keeps in mappedLsr those of downstreamLsr that have sent a
+// label, and ignores a FEC that the local table doesn't bind. All this happens inside the notice of the change, and
+// raises changeNum. That puts the FEC into the queue of LfibGenSm, which makes its label routes anew later, once for
+// all changes until then.
 //
-// What concerns many FECs at once reaches them in slices: the start, another table, a change of the router behind a
-// next hop or of MPLS on an interface. Until its turn, a FEC stands as before.
+// What concerns many FECs at once is done in slices of the event loop: the start, an exchanged binding table, a change
+// of the router behind a next hop or of MPLS on an interface. Until its turn, a FEC keeps its former state.
 //
 // For LDP, FecForwardingInfoSm and EntropyLabelSm say beside this whether the routers of a FEC take an entropy label.
 // DownstreamMappingAvailSm tells other agents which sources have a label for a FEC.
@@ -29,12 +30,13 @@ namespace MplsAgent {
 
 // Keeps the FecConfigs of a label source.
 //
-// A source that stitches only flagged bindings shares a large local table, of which it serves little. It has a record
-// for a binding that has the flag, or for which one of its peers has a label: other agents hear of such a label before
-// they set the flag. For any other FEC a record would lead to nothing.
+// A source with a requiredFlag (LfibGenTraits) shares a large local binding table with other sources, but makes routes
+// only for bindings that have the flag. To save memory, it has a FecConfig only for these, and for bindings whose FEC
+// one of its peers has a label for. DownstreamMappingAvailSm tells other agents of such a label, and they set the flag
+// only after that.
 //
-// Does nothing before config->intfIpToId() is set: until then, records of an earlier run stay as they are. They also
-// stay when the machine ends, and while there is no local label binding table.
+// Makes and removes no FecConfig before config->intfIpToId() is set, nor while there is no local label binding table.
+// All FecConfigs stay when the machine ends.
 class FecConfigSm final : public Kiv::StateMachine {
  public:
   FecConfigSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfigMap,
@@ -75,7 +77,7 @@ class FecConfigSm final : public Kiv::StateMachine {
   const Ptr<FecConfigMap> fecConfigMap_;
   const Ptr<const Mpls::RoutingInfo> mplsRoutingInfo_;
   bool Mpls::FecLabelSetFlags::*const requiredFlag_;
-  FecSieve boundByPeers_;  // kept where a flag is required
+  FecSieve boundByPeers_;  // filled only when there is a requiredFlag_
   // The FECs whose routes lead to each next hop.
   const Ptr<Kiv::Relation<Zonet::IpGenAddr, Fec>> nextHopFecs_ = Lumo::make<Kiv::Relation<Zonet::IpGenAddr, Fec>>("");
   bool initialized_ = false;

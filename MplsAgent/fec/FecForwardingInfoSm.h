@@ -6,8 +6,8 @@
 
 namespace MplsAgent {
 
-// Keeps an entry of a label source's forwarding information for each FEC of the source. The entries outlive the
-// machine; others say something in them.
+// Keeps a FecForwardingInfo for each FEC of a label source, which EntropyLabelSm fills. The entries stay when the
+// machine ends.
 class FecForwardingInfoSm final : public Kiv::StateMachine {
  public:
   FecForwardingInfoSm(Ptr<const FecConfigMap> fecConfigMap, Ptr<Mpls::ExtraForwardingInfo> extraForwardingInfo,

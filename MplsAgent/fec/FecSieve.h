@@ -5,8 +5,8 @@
 
 namespace MplsAgent {
 
-// Remembers FECs in one megabyte, however many, to spare a search for those that were never added. It never forgets
-// one. Of the others it takes about one in eight for added when it holds a million.
+// Remembers in one megabyte which FECs were added, however many, to spare a search for those that never were. mayHave()
+// is true for each FEC that was added. When a million were, it is also true for about one in nine of the others.
 class FecSieve {
  public:
   void add(const Mpls::FwdEqvClass& fec) {

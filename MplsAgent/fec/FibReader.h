@@ -21,12 +21,14 @@ struct FibReader {
   Memtab::Fib::Route getRoute(const Mpls::FwdEqvClass& fec) const;
   // The IGP holds the FEC's route back while the network converges.
   bool isDeferred(const Mpls::FwdEqvClass& fec) const;
-  // The paths to the FEC's prefix end at this router, in every algorithm.
+  // The IGP's path to the FEC's prefix ends at this router, which pops the label and looks the packet up. The route of
+  // algorithm 0 says so for all algorithms.
   bool isPopAndLookup(const Mpls::FwdEqvClass& fec) const;
 };
 
-// The primary ones among the valid vias: those that have no label of the FIB's, and leave over neither a management nor
-// an internal interface. Nothing when not even a backup is valid: whoever has vias of the adjacency then keeps them.
+// The adjacency's valid primary vias. A via is valid when the FIB pushes no label on it, and its interface is neither a
+// management nor an internal one. Nothing when no via is valid, not even a backup: FibSm and FibFecIdInfoSm then keep
+// the vias that they have.
 std::optional<FecIdInfo::Vias> primaryFibVias(const Memtab::Fib::Fec& adjacency);
 
 }  // namespace MplsAgent

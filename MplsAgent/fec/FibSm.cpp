@@ -30,7 +30,7 @@ FibSm::FibSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<FecConfigMap> fecConf
   watch<FecConfigMap::fecConfigAttr>(fecConfigMap_, [this](const Fec& fec) { routeReview_.add(fec); });
   const auto handleRoute = [this](const Zonet::IpGenPrefix& prefix) {
     handleGenFibRoute(prefix);
-    handleOtherAlgorithms(prefix);  // the FIB has one route for all
+    handleOtherAlgorithms(prefix);  // the FIB has one route for all algorithms
   };
   watch<RouteTable::routeAttr>(fib_.routeStatus, handleRoute);
   watch<RouteTable::routeAttr>(fib_.route6Status, handleRoute);
@@ -65,7 +65,7 @@ void FibSm::handleFwdingStatusChange(FecId fecId) {
 void FibSm::handleSrRoute(const Zonet::IpGenPrefix& prefix, bool wasPopAndLookup) {
   TRACE_HANDLER(prefix);
   handleGenFibRoute(prefix);
-  // Their FECs take that flag from this route too.
+  // The prefix's FECs of other algorithms take popAndLookup from this route too.
   if (fib_.isPopAndLookup(prefix) != wasPopAndLookup) handleOtherAlgorithms(prefix);
 }
 
@@ -128,7 +128,7 @@ static bool updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec&
   TRACE_HANDLER("route: {}, fecVia: {}", fecConfig.fwdEqvClass(), adjacency.fecId);
   const auto vias = primaryFibVias(adjacency);
   if (!vias) return false;
-  if (fecConfig.keepsLostRouter()) {  // a via that comes anew has its router looked up anew
+  if (fecConfig.keepsLostRouter()) {  // FecConfigSm looks up the router again for a via that is added again
     fecConfig.keepsLostRouterIs(false);
     fecConfig.viaAllIntfDelAll();
   }
@@ -139,7 +139,8 @@ static bool updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec&
   return true;
 }
 
-// A FEC that keeps its vias also keeps the adjacency that they are from: an optimised route names it.
+// Where the new adjacency is missing or has no valid via, the FEC keeps its vias. It then also keeps their adjacency,
+// oldFecId, since an optimised label route names that in place of the vias.
 void FibSm::doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const Routing::MetricPref&) {
   const Fec& fec = fecConfig.fwdEqvClass();
   const FecId newFecId = fecConfig.adjFecId();
@@ -149,7 +150,7 @@ void FibSm::doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const Routing:
     if (oldFecId) fecChangeNumBump(fecConfig);
   } else if (const auto* adjacency = fib_.adjacencies.findForRoute(fec.prefix().af(), newFecId)) {
     if (!updateFecConfigFromFib(fecConfig, *adjacency)) fecConfig.adjFecIdIs(oldFecId);
-    fecChangeNumBump(fecConfig);  // also for equal vias: whether their weights count may have changed
+    fecChangeNumBump(fecConfig);  // also for equal vias: the adjacency's ucmpEligible may have changed
   } else {
     TRACE_DECISION("newFecId doesn't exist");
     fecConfig.adjFecIdIs(oldFecId);

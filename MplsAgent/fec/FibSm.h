@@ -23,7 +23,7 @@
 
 namespace MplsAgent {
 
-// Leaves FecConfigs and records as they are when it ends.
+// When it ends, the FecConfigs and the FecIdInfoTable stay as they are.
 class FibSm : public Kiv::StateMachine {
  public:
   FibSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<FecConfigMap> fecConfigMap, FibReader fib,
@@ -33,7 +33,7 @@ class FibSm : public Kiv::StateMachine {
   using Fec = Mpls::FwdEqvClass;
   using FecId = Memtab::Fib::FecId;
 
-  // The FecConfig has the adjacency and metric of its present route; these are the ones that it had.
+  // The FecConfig has the adjacency and metric of its present route; oldFecId and oldMetricPref are of the former one.
   virtual void doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const Routing::MetricPref& oldMetricPref);
   // The adjacency has come or changed.
   virtual void handleFwdingStatusChange(FecId fecId);
