@@ -13,7 +13,7 @@ const TiLfa::RepairVia* repairViaOf(const FecConfig& fecConfig, const LfibGenCon
                                               {fecConfig.repairPathIdx(), fecConfig.fwdEqvClass().algoId()});
 }
 
-// "No label" unless the router has exactly one.
+// The router's label for the FEC; "no label" unless it has sent exactly one.
 static Zonet::MplsLabel onlyLabelOf(const Mpls::RouterId& router, const Mpls::FwdEqvClass& fec,
                                     const Ptr<Mpls::LabelBindingTableColl>& peers) {
   const auto binding = peers ? peers->binding(router, fec) : nullptr;

@@ -6,7 +6,7 @@
 // What the repair path that TI-LFA has chosen for a FEC means for its label routes.
 namespace MplsAgent {
 
-// The repair via under the FEC's repairPathIdx; null when there is none. Valid until the repairs next change.
+// The repair via under the FEC's repairPathIdx; null when there is none. Valid until config.pqStatus() next changes.
 const TiLfa::RepairVia* repairViaOf(const FecConfig& fecConfig, const LfibGenConfig& config);
 
 // The tunnel that protects the FEC's only via, and the via that leads into it. None for a FEC with several vias, which

@@ -17,7 +17,8 @@ using Zonet::MplsLabelAction;
 
 TRACE_MODULE("LfibGenSm");
 
-// IPv6 packets enter an IPv4 tunnel of this type with an explicit null where others would go without a label.
+// A type of tunnels that another agent makes. IPv6 packets enter an IPv4 tunnel of this type with an IPv6 explicit null
+// where they would otherwise have no label left.
 static constexpr Tunnel::TunnelTable::TunnelType kExplicitNullTunnel{16};
 
 static bool needsExplicitNull(Source source, const Mpls::FwdEqvClass& fec, Zonet::IntfId intf) {
@@ -33,7 +34,7 @@ static bool fitsAPacket(const Mpls::MplsDynamicLabelStack& stack) {
          std::all_of(stack.begin(), stack.end(), [](MplsLabel label) { return label.isOnWire(); });
 }
 
-// False when the router takes no label.
+// Adds a via for each label stack that `peer` has sent for the FEC. False when there is none that can be used.
 static bool populateViaSetForPeer(Source source, const Mpls::LabelBindingTable* peer, const Mpls::FwdEqvClass& fec,
                                   const Mpls::FibVia& fibVia, FecVias& vias) {
   if (!peer) {
@@ -114,7 +115,7 @@ Mpls::ViaSet computeOptimizedTunnelVia(const FecConfig& fecConfig, const Mpls::V
   return result;
 }
 
-// The writer of BGP keeps one such via for each address family.
+// BgpLuLfibWriter reserves one such via for each address family, so for BGP the via names the family.
 static Mpls::LfibIpLookupVia ipLookupVia(Source source, const Mpls::FwdEqvClass& fec) {
   if (lfibGenTraits(source).writer != LfibGenTraits::Writer::bgpLu)
     return {{.viaType = Mpls::LfibViaType::ipLookup}, L3::DEFAULT_NS, Mpls::PayloadType::automatic};

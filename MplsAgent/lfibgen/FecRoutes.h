@@ -10,10 +10,10 @@ namespace MplsAgent {
 
 // Where packets of the FEC go: over each of its vias, once for each label stack that the router behind it takes.
 struct FecVias {
-  // Another via of the FEC. The router behind it is the default while it is not known.
+  // Adds a via of the FEC. `router` is the one behind it; the default while that is not known.
   void add(Mpls::LFib::Source source, const Mpls::FwdEqvClass& fec, const Mpls::FibVia& via,
            const Mpls::RouterId& router, const Ptr<Mpls::LabelBindingTableColl>& peers);
-  // There are vias, and the filters keep the FEC from the routers behind all of them.
+  // The FEC has vias, and is a filteredFec in the binding tables of the routers behind all of them.
   bool allFiltered() const { return filtered && filtered == fibVias; }
 
   Mpls::ViaSet viaSet;
@@ -26,8 +26,9 @@ FecVias computeViaSetForFec(Mpls::LFib::Source source, const FecConfig& fecConfi
 // What all vias do alike with the incoming label: take it off, or leave it as it is. Else none.
 Zonet::MplsLabelAction computeOptimizedLfibLabelAction(const Mpls::ViaSet& viaSet, Zonet::MplsLabel inLabel);
 
-// Where a tunnel leads that points to the FEC's adjacency in the FIB, as one via. None when its packets would not all
-// get the same label, or when there is no such adjacency. viaSet must not be empty.
+// A single via for the FEC's tunnel, which points to the FEC's adjacency in the FIB instead of listing viaSet. Empty
+// when the vias of viaSet don't all put the same label on a packet, or when the FEC has no adjacency. viaSet must not
+// be empty.
 Mpls::ViaSet computeOptimizedTunnelVia(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool convertFecId);
 
 // The route lists its vias; ucmp: their weights count.

@@ -11,9 +11,9 @@ namespace MplsAgent {
 // Publishes the label-switched paths of a label source as tunnels, so that other agents can route over them. The
 // tunnels go when the machine ends.
 //
-// A FEC keeps the id of its tunnel, also while it has none. The tables outlive the agent: what has not been published
-// again a minute after the start, or after the gate has opened, is removed. After a restart, FECs have the ids that
-// they had before.
+// A FEC keeps the id of its tunnel, also while it has no tunnel. The tunnel tables outlive the agent, and after a
+// restart FECs get the ids that they had before. A tunnel of an earlier run that has not been published again a minute
+// after the start, or after the SweepGate has opened, is removed.
 //
 // The sources of an IGP's IPv4 and IPv6 segments share their tables. Each looks after the tunnels of its family.
 class FecTunnels final : public Kiv::StateMachine {
@@ -24,12 +24,12 @@ class FecTunnels final : public Kiv::StateMachine {
     Ptr<MplsHelper::SrTunnelIdxAllocator> idxAlloc;
   };
 
-  // Without a table for them, FECs of a flexible algorithm have no tunnels.
+  // flexAlgo is for FECs of flexible algorithms: without a table in it, these have no tunnels.
   FecTunnels(Mpls::LFib::Source source, Output prefix, Output flexAlgo, Ptr<const FlexAlgo::Config> flexAlgoConfig,
              const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate);
 
-  // Takes over what an earlier run has published, as some of the walks, and calls done(). Before that,
-  // nothing else may be asked.
+  // Takes over the tunnels that an earlier run has published, in walks that it adds to `walks`, and then calls done().
+  // No other function may be called before that.
   void adopt(Zok::WalkQueue& walks, std::function<void()> done);
   // The FEC can be reached along these vias, of which there is at least one. ucmp: their weights count. entropyLabel:
   // the routers behind them take one.
@@ -42,7 +42,7 @@ class FecTunnels final : public Kiv::StateMachine {
     uint32_t color = 0;
     bool colorDefined = false;
   };
-  // What publish() writes for a FEC of the algorithm. When that changes, its caller publishes these FECs again.
+  // The colour that publish() writes for a FEC of the algorithm. When it changes, LfibGenSm publishes these FECs again.
   Color flexAlgoColorForAlgo(FlexAlgo::AlgoId algo) const;
 
  private:

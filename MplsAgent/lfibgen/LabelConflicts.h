@@ -9,9 +9,9 @@
 
 namespace MplsAgent {
 
-// The FECs of a label source that wait for an input label because another one has it.
+// The FECs of a label source that wait for an input label because another FEC has it.
 //
-// The operator is told of conflicts that last, once for all of them, and once when none is left.
+// The operator gets one log message when conflicts last, however many there are, and one when none is left.
 class LabelConflicts {
  public:
   using Fec = Mpls::FwdEqvClass;

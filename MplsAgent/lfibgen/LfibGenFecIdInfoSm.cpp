@@ -30,14 +30,15 @@ void LfibGenFecIdInfoSm::handleInitialized() {
   LfibGenSm::handleInitialized();
 }
 
-// A record without any via is one whose adjacency has yet to be read.
+// Takes a FecIdInfo without any via for a new one, whose adjacency FibFecIdInfoSm has yet to read from the FIB.
 void LfibGenFecIdInfoSm::handleFecIdInfo(const FecIdInfo& info) {
   if (info.viaAllIntf().empty() && info.via().empty()) return;
   TRACE_DECISION("fecIdInfo for fecId: {} routes: {}", info.fecId(), info.routes());
   for (const Fec& fec : info.route()) scheduleRouteReview(fec);
 }
 
-// By the address alone: a via may differ from its entry in its flag, and over a tunnel in its interface.
+// Compares only the addresses: a via may differ from its key in fibViaToId in weight and flag, and on a tunnel in the
+// interface.
 void LfibGenFecIdInfoSm::handleFibViaToId(const Zonet::IpGenAddr& nextHop) {
   for (const FecIdInfo& info : fecIdInfoTable_->fecIdInfo())
     if (std::ranges::any_of(info.via(), [&](const FibVia& via) { return via.nextHop == nextHop; }))

@@ -4,14 +4,16 @@
 
 namespace MplsAgent {
 
-// The generator of a source that keeps the vias for each adjacency of the FIB, not for each FEC.
+// Makes the label routes of a source whose vias are kept in a FecIdInfo for each adjacency of the FIB, not in each
+// FecConfig.
 //
-// No FecConfigSm works for it, so it finds the routers behind the vias itself, and hears itself of all that happens to
-// them and to their labels. A FEC that has an adjacency but no way over it keeps its routes for 5 s, whatever is
-// missing; they go at once only when all its routers filter it.
+// Such a source has no FecConfigSm. So this machine looks up the routers behind the vias itself, and watches the vias,
+// the routers and their labels. A FEC that has an adjacency but no usable via keeps its routes for 5 s, whether the
+// vias, the routers or the labels are missing. Its routes go at once when it has no adjacency, or when all routers
+// behind its vias filter it.
 class LfibGenFecIdInfoSm final : public LfibGenSm {
  public:
-  // After the table come the inputs of any generator.
+  // `inputs` are those of LfibGenSm.
   template <class... Inputs>
   explicit LfibGenFecIdInfoSm(Ptr<const FecIdInfoTable> fecIdInfoTable, Inputs&&... inputs)
       : LfibGenSm(std::forward<Inputs>(inputs)...), fecIdInfoTable_(std::move(fecIdInfoTable)) {}

@@ -15,7 +15,7 @@ TRACE_MODULE("LfibGenSm");
 namespace {
 
 constexpr Kiv::Seconds kRouteDeletionDelay = 5;
-constexpr Kiv::Seconds kDueTolerance = 0.01;  // so early is on time
+constexpr Kiv::Seconds kDueTolerance = 0.01;  // a review this shortly before the time removes the routes already
 
 }  // namespace
 
@@ -39,7 +39,7 @@ LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfi
       routeReview_(this, scheduler, "LfibGenProcessFec", [this](const Fec& fec) { reviewFec(fec); }) {
   using Map = FecConfigMap;
   watch<Map::fecConfigAttr>(fecConfigMap_, [this](const Fec& fec, const FecConfig* gone) {
-    if (!gone) return;  // a new one has nothing yet
+    if (!gone) return;  // a new FecConfig has no labels yet
     formerLabelsIs(fec, gone->mplsLs());
     scheduleRouteReview(fec);
   });
@@ -50,7 +50,8 @@ LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfi
 }
 
 void LfibGenSm::handleInitialized() {
-  // FecConfigSm says when a label comes or goes. Here are the changes that it doesn't look at.
+  // FecConfigSm raises changeNum when a label comes or goes, but not when a filter or a flag changes that
+  // allowLfibForFec() reads.
   follow<LfibGenConfig::localLabelBindingTableAttr>(config_, [this](const Ptr<LabelBindingTable>& now, auto&) {
     using Table = LabelBindingTable;
     watch<Table::filteredFecAttr>(now, [this](const Fec& fec) { scheduleRouteReview(fec); });
@@ -93,7 +94,8 @@ void LfibGenSm::watchPeers(const Ptr<LabelBindingTableColl>& peers) {
   watch<Peers::bindingTableAttr, Table::bindingAttr, FecLabelSet::mplsLsAttr>(
       peers, [this](const RouterId& router, const Fec& fec, auto&) { handlePeerLabel(router, fec); });
 
-  // What goes with its labels in it: FecConfigSm says so, but not of a Q node, and not every source has one.
+  // A binding or a table that is removed with its labels gives no notice of mplsLs. FecConfigSm raises changeNum then,
+  // but it ignores Q nodes, which TI-LFA needs, and sources with NextHops::srAdjacencies have no FecConfigSm.
   if (!traits_.tiLfa && traits_.nextHops != LfibGenTraits::NextHops::srAdjacencies) return;
   watch<Peers::bindingTableAttr, Table::bindingAttr>(
       peers, [this](const RouterId& router, const Fec& fec, const FecLabelSet* gone) {
@@ -114,7 +116,7 @@ void LfibGenSm::watchFlexAlgoColors() {
 
 void LfibGenSm::handleAdopted() {
   initialized_ = true;
-  // Routes of an earlier generator; their FECs may have lost the labels meanwhile.
+  // The LFIB may hold routes of an earlier LfibGenSm for labels that their FECs no longer have.
   walks_.add(lfibWriter_->lfib()->lfibRoute(), [this](const Mpls::LfibRoute& route) {
     formerLabelsIs(route.fec, {{route.routeKey.topLabel()}});
     scheduleRouteReview(route.fec);
@@ -160,7 +162,7 @@ void LfibGenSm::handleDueDeletions() {
   while (reacts() && routeDelayedDelete_.first().time <= scheduler->currentTime()) {
     const Fec fec = routeDelayedDelete_.first().fec;
     reviewFec(fec);
-    routeDelayedDelete_.delFec(fec);  // one that is held back is still in
+    routeDelayedDelete_.delFec(fec);  // still in when reviewFec() has held the FEC back
     if (scheduler->taskShouldYield()) break;
   }
   deletionTimer_.expirationTimeIs(routeDelayedDelete_.first().time);
@@ -168,7 +170,7 @@ void LfibGenSm::handleDueDeletions() {
 
 bool LfibGenSm::allDone() const { return !routeReview_.pending() && walks_.empty() && !routeDelayedDelete_.fecTimes(); }
 
-// The timer counts as work that waits, so it doesn't run on for nobody.
+// Stops the timer with the last FEC: it is a WorkTask, and would keep the Backlog busy until it runs.
 void LfibGenSm::cancelDelayedDelete(const Fec& fec) {
   routeDelayedDelete_.delFec(fec);
   if (!routeDelayedDelete_.fecTimes() && deletionTimer_.taskScheduled()) deletionTimer_.stopTimerTask();
@@ -178,7 +180,8 @@ void LfibGenSm::updateTunnelTableSeqNum() {
   if (libGrState_->tunnelProducer()) libGrState_->tunnelTableSeqNumIs(tunnels_->sequence());
 }
 
-// Whoever holds a FEC back steps its changeNum when it may go on.
+// FibSm holds a FEC back by deferProtectedFecProcessing. When it resets that, it raises changeNum, which brings the FEC
+// here again.
 void LfibGenSm::reviewFec(const Fec& fec) {
   const Ptr<FecConfig> fecConfig = fecConfigMap_->fecConfig(fec);
   if (fecConfig && fecConfig->deferProtectedFecProcessing())
@@ -189,7 +192,7 @@ void LfibGenSm::reviewFec(const Fec& fec) {
 
 void LfibGenSm::computeLfibForFec(const Fec& fec, const Ptr<FecConfig>& fecConfig) {
   TRACE_HANDLER(fec);
-  const auto former = formerLabels_.take(fec);  // first: each write may lead to further changes
+  const auto former = formerLabels_.take(fec);  // first, as the writes below may lead to new former labels
   const InLabels inLabels = fecConfig ? inLabelsOf(fecConfig->mplsLs()) : InLabels();
   if (!fecConfig || !allowLfibForFec(fec)) {
     TRACE_DECISION("  no FecConfig or not allowed");
@@ -245,8 +248,8 @@ void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLa
 }
 
 // The neighbour behind the next hop that the FEC's tunnel protects is no longer known, or takes no label any more. It
-// is likely to have failed. Until the route has followed, the tunnel takes the packets around it; a plain route would
-// lose them.
+// is likely to have failed. Until the IGP gives the FEC a new route, the tunnel takes the packets around the neighbour;
+// a route without the tunnel would lose them.
 bool LfibGenSm::hasLostProtectedHop(const FecConfig& fecConfig) {
   const FecConfig::Vias vias = fecConfig.via();
   if (!fecConfig.repairTunnel() || vias.size() != 1) return false;
@@ -257,7 +260,7 @@ bool LfibGenSm::hasLostProtectedHop(const FecConfig& fecConfig) {
 
 void LfibGenSm::addLfibForFec(FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias) {
   const Fec& fec = fecConfig.fwdEqvClass();
-  const FecConfig::RepairTunnel formerTunnel = fecConfig.repairTunnel();  // stands until no route leads into it
+  const FecConfig::RepairTunnel formerTunnel = fecConfig.repairTunnel();  // held until no route leads into it
   const TiLfa::Backup backup =
       traits_.tiLfa && !inLabels.empty() ? computeTiLfaTunnelForFec(fecConfig, vias.viaSet, *config_) : TiLfa::Backup();
   fecConfig.repairTunnelIs(backup.tunnel);
@@ -336,7 +339,7 @@ void LfibGenSm::removeLfibForFec(const Fec& fec, const InLabels& inLabels) {
   cancelDelayedDelete(fec);
 }
 
-// The labels for which a route can stand.
+// The labels for which the LFIB can have a route. Implicit null is none: it never arrives on a packet.
 LfibGenSm::InLabels LfibGenSm::inLabelsOf(const FecConfig::LabelStacks& stacks) {
   InLabels result;
   for (const Mpls::MplsDynamicLabelStack& stack : stacks) {
@@ -378,7 +381,8 @@ bool LfibGenSm::isFree(MplsLabel label) const {
   return !lfibWriter_->lfib()->lfibRouteHas(Mpls::RouteKey::fromLabel(label));
 }
 
-// A free label is offered to one FEC at a time. That one takes it, or comes here and so passes it on.
+// When the label is free, only the first FEC that waits for it in conflicts_ is reviewed. That FEC takes the label, or
+// its review calls this function, which passes the label on to the next.
 void LfibGenSm::stopWaiting(const Fec& fec, MplsLabel label) {
   conflicts_.conflictFecDel(label, fec);
   const Fec next = conflicts_.firstConflictFec(label);

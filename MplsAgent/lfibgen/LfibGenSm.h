@@ -20,17 +20,19 @@
 // nothing but put the FEC into a queue. A task takes FEC after FEC out, reads everything anew (computeLfibForFec) and
 // hands whole routes to the writer, one for each label that this router gives out for the FEC. A FEC leaves the LFIB
 // - at once when its binding, its next hops or their labels go;
-// - 5 s later when nobody knows the routers behind its next hops any more: they often come back. So it does when a next
-//   hop that TI-LFA protects loses its label. Of a FEC whose route the IGP holds back nothing goes until then.
+// - 5 s later when the routers behind its next hops are no longer known, since they often come back, or when a next hop
+//   that TI-LFA protects loses its label.
+//
+// A FEC with a TI-LFA tunnel keeps its routes while FibSm holds it back (deferProtectedFecProcessing).
 //
 // A label belongs to the FEC that its route in the LFIB names. Another FEC that claims it waits in LabelConflicts, and
 // is reviewed as soon as the label is free.
 //
-// A FEC for which TI-LFA has chosen a repair path sends its packets into a tunnel with two ways out (FecRepairs), which
-// it holds in its FecConfig. That depends on the label of one more router, the Q node.
+// A FEC for which TI-LFA has chosen a repair path sends its packets into a tunnel with two vias, the FEC's own and the
+// repair path (FecRepairs). The FecConfig holds the tunnel. Its labels depend on one more router, the Q node.
 //
-// Sources whose paths others may route over also have FecTunnels. Nothing else here knows which protocol it works for,
-// but for what a source is allowed to do (LfibGenTraits).
+// Sources over whose paths other agents may route also have FecTunnels. All else here is the same for every protocol,
+// but for what LfibGenTraits allows a source to do.
 
 namespace MplsAgent {
 
@@ -54,7 +56,9 @@ class LfibGenSm : public Kiv::StateMachine {
   void scheduleRouteReview(const Fec& fec);
   void scheduleAllRoutes();
 
-  // Where the vias come from: whether one of the FEC's leads to the router, and which of the three below they call for.
+  // What depends on where the vias are kept; LfibGenFecIdInfoSm overrides both. The first says whether a via of the FEC
+  // leads to the router. The second reads the vias and calls addLfibForFec(), processRouteDelayedDelete() or
+  // removeLfibForFec().
   virtual bool isDownstreamLsr(const FecConfig& fecConfig, const Mpls::RouterId& router) const;
   virtual void addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLabels);
   void addLfibForFec(FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias);
@@ -105,7 +109,7 @@ class LfibGenSm : public Kiv::StateMachine {
   bool initialized_ = false;
   // Labels that a FEC had since its last review. The LFIB may still hold routes for them.
   Kiv::Map<Fec, InLabels> formerLabels_;
-  std::bitset<UINT8_MAX + 1> recolored_;  // the algorithms whose FECs a walk is looking for
+  std::bitset<UINT8_MAX + 1> recolored_;  // the algorithms with a new colour, whose FECs a walk puts into the queue
   OrderedTimeFecColl routeDelayedDelete_;
   Zok::WorkTask deletionTimer_;
   LabelConflicts conflicts_;

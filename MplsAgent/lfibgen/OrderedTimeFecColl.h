@@ -14,7 +14,7 @@ struct TimeFecPair {
   bool operator==(const TimeFecPair&) const = default;
 };
 
-// FECs that something is due for, each at a time of its own. All have waited equally long when it comes, so they are
+// FECs whose label routes are to be removed, each at its own time. The delay is the same for all FECs, so they are
 // added in the order of their times.
 class OrderedTimeFecColl {
  public:
@@ -26,7 +26,7 @@ class OrderedTimeFecColl {
   }
   void delFec(const Mpls::FwdEqvClass& fec) {
     fecTime_.take(fec);
-    if (!fecTimes()) timeFecPair_.clear();  // nobody asks for the first one any more
+    if (!fecTimes()) timeFecPair_.clear();  // it holds only removed FECs now
   }
 
   bool fecTimeHas(const Mpls::FwdEqvClass& fec) const { return fecTime_.find(fec); }
@@ -45,7 +45,7 @@ class OrderedTimeFecColl {
 
  private:
   Kiv::Map<Mpls::FwdEqvClass, Kiv::Seconds> fecTime_;
-  std::deque<TimeFecPair> timeFecPair_;  // with those that have gone meanwhile
+  std::deque<TimeFecPair> timeFecPair_;  // a removed FEC stays in until first() meets it
 };
 
 }  // namespace MplsAgent

@@ -4,8 +4,8 @@
 namespace MplsAgent {
 
 // The writer of the prefix segments. As with any writer, all routes that point to one adjacency with one label action
-// share a via set. Here such a set stands for just that as long as it lives: a route that goes to another adjacency
-// leaves it, even as the last one.
+// share a via set. This writer never rewrites such a via set: a route that moves to another adjacency gets another via
+// set, even when it was the last route on the former one.
 class SrLfibWriter final : public Mpls::ExtFecLfibWriter {
  public:
   using ExtFecLfibWriter::ExtFecLfibWriter;
