@@ -21,7 +21,7 @@ AdjacencyBackups::AdjacencyBackups(Ptr<const SrIgpContext> srIgpCtx, Ptr<const S
   }
 }
 
-// A new entry says nothing yet: its change number follows.
+// A new RepairIdxStatus has no repair path yet. Its changeNum rises when it has been filled.
 void AdjacencyBackups::watchRepairs(const Ptr<const TiLfa::AdjSegmentKeyRepairViaMap>& repairs) {
   using Repairs = TiLfa::AdjSegmentKeyRepairViaMap::repairIdxAttr;
   watch<Repairs, TiLfa::RepairIdxStatus::changeNumAttr>(repairs, [this](const Key& key) { review_(key); });
@@ -41,7 +41,7 @@ void AdjacencyBackups::watchNodeSegments(const Ptr<const TiLfa::RouterToNodeSegm
       });
 }
 
-// A table appears empty.
+// Of the tables as such only the removed ones matter: a new one has no bindings yet.
 void AdjacencyBackups::watchPeers(const Ptr<const Mpls::LabelBindingTableColl>& peers) {
   using Tables = Mpls::LabelBindingTableColl::bindingTableAttr;
   using Bindings = Mpls::LabelBindingTable::bindingAttr;
@@ -78,7 +78,8 @@ void AdjacencyBackups::forget(const Key& key) {
   qNodeBinding_.keyDel(key);
 }
 
-// The name under which the IGP's tables know the Q node: in IS-IS with the instance number of the segment's owner.
+// The id under which the IGP's tables have the Q node: for IS-IS, its system id with the instance number of the
+// segment's owner.
 static RouterId qNodeRouterId(const RouterId& qNode, const RouterId& owner) {
   return qNode.protocol == Mpls::Protocol::isis ? RouterId::isis(qNode.isisSystemId(), owner.lblSpaceValue) : qNode;
 }

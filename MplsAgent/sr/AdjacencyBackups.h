@@ -12,10 +12,12 @@ namespace MplsAgent {
 //
 // tilfa/ has chosen a repair path for the segment, which ends at the Q node. From there the packet needs one more
 // label. For an adjacency of this router that is the Q node's label for the neighbour's node segment: the link is lost,
-// but the packet still gets to its far end. For a global segment of another router it is the Q node's label for that.
+// but the packet still gets to its far end. For a global segment of another router it is the Q node's label for that
+// segment.
 //
-// Each Q node has a binding for every prefix of the network. So what a backup has looked for is noted, and all other
-// news is turned away by one look-up.
+// A Q node's binding table has a binding for every prefix segment of the network, and hardly any of them matters here.
+// So neighbour_ and qNodeBinding_ keep what the present backups have read, and a change of anything else costs one
+// look-up.
 class AdjacencyBackups final : public Kiv::StateMachine {
  public:
   using Segment = Mpls::SegmentRouting::AdjacencySegment;
@@ -27,7 +29,7 @@ class AdjacencyBackups final : public Kiv::StateMachine {
 
   // For a segment whose only via is `primary`.
   TiLfa::Backup computeTiLfaTunnelForAdjacencySegment(const Segment& segment, const Mpls::Via& primary);
-  // What the segment's last backup has looked for no longer matters.
+  // Removes the segment from neighbour_ and qNodeBinding_: it has gone, or its backup is about to be computed again.
   void forget(const Key& key);
 
  private:

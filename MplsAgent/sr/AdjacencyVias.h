@@ -8,8 +8,8 @@
 
 // Where packets with the label of an adjacency segment go.
 //
-// At the segment's owner the label has done its work: it is popped, and the packet leaves over the link. Any other
-// router hands the packet on towards the owner, with the label that the neighbour has for the segment.
+// The segment's owner pops the label and sends the packet over the link. Any other router sends the packet towards the
+// owner, with the label that the next router has for the segment.
 namespace MplsAgent {
 
 struct AdjacencyVias {
@@ -17,7 +17,7 @@ struct AdjacencyVias {
   // No next hop is left out, and all of them pop the label or all leave it as it is: the route may point to the FIB's
   // adjacency.
   bool uniform = true;
-  // The next hops for which it matters which router is behind them.
+  // The next hops whose via depends on the router behind them: it has to be built again when nhIpTable names another.
   std::vector<Zonet::IpGenAddr> dependsOn;
 };
 

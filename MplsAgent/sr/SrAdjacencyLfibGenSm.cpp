@@ -15,7 +15,8 @@ using Zonet::MplsLabelAction;
 using CorestoreStatus = Mpls::SegmentRouting::Status;
 
 static constexpr Mpls::RouteMetric kRouteMetric = 1;
-// So long a protected route outlasts the SRGB of its neighbour. If that has failed, the segment soon has another way.
+// How long a route with a backup stays after its neighbour's SRGB has gone. If the neighbour has failed, the segment
+// gets another next hop in that time.
 static constexpr Kiv::Seconds kLostSrgbDelay = 5;
 
 SrAdjacencyLfibGenSm::SrAdjacencyLfibGenSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<const SrIgpContext> srIgpCtx,
@@ -65,8 +66,8 @@ void SrAdjacencyLfibGenSm::watchSegments() {
   watch<Segments, Segment::initializedAttr>(corestoreStatus_, changed);
 }
 
-// Routes of an earlier LFIB may still be in the outputs. They must not meet a new via under the number of an old one,
-// or their packets would leave over the wrong link.
+// Routes of an earlier adjacency LFIB may still be in the output LFIBs. If a new via got the number of an old one, the
+// packets of these routes would leave over the wrong link. So LfibNumbers has the new LFIB go on after the old numbers.
 void SrAdjacencyLfibGenSm::handleInitialized() {
   TRACE_HANDLER();
   TRACE_DECISION("Cleaning up remnant routes .. ");
@@ -78,7 +79,8 @@ void SrAdjacencyLfibGenSm::handleInitialized() {
   for (const Segment& segment : corestoreStatus_->adjacencySegment()) addRoute(segment);
 }
 
-// The tunnels go when this machine is no longer whole, and what their readers then change must not lead back to it.
+// The backups' tunnels are removed only when routes_ is destroyed. A reader of the tunnel table may then change a table
+// that backups_ watches. So backups_ is muted first, or it would call this machine, which is half destroyed.
 void SrAdjacencyLfibGenSm::handleDelete() {
   backups_->hasNotificationActiveIs(false);
   for (const AddressFamily af : kSrFamilies)
@@ -100,8 +102,8 @@ void SrAdjacencyLfibGenSm::handleAdjacencySegment() {
                  [this](const Segment& segment) { handleAdjacencySegment(segment.key()); });
 }
 
-// The old labels go at once, those of segments that have just been removed too: in the new range they may stand for
-// other segments.
+// Removes the routes for labels of the old SRGB at once, also for segments that have just been removed and still wait
+// in review_: in the new SRGB, these labels may stand for other segments.
 void SrAdjacencyLfibGenSm::handleLocalLabelRange() {
   TRACE_HANDLER();
   TRACE_DECISION("new label {}", corestoreStatus_->srgb());
@@ -117,7 +119,8 @@ void SrAdjacencyLfibGenSm::handlePeerLabelRange(const Mpls::RouterId& router) {
   reviewSegmentsThatReadSrgbs();
 }
 
-// Another router's segment has a backup only while its Q node has an SRGB, even if its SID is a label value.
+// These are the segments whose SID is an index, and all segments of other routers: the backup of such a segment needs
+// the SRGB of its Q node, even when the SID is a label value.
 void SrAdjacencyLfibGenSm::reviewSegmentsThatReadSrgbs() {
   walks_.addOnce(corestoreStatus_->adjacencySegment(), [this](const Segment& segment) {
     if (!segment.key().sid.isValue || !corestoreStatus_->isSelfOriginated(segment))
@@ -183,7 +186,8 @@ void SrAdjacencyLfibGenSm::addRoute(const Segment& segment) {
   const TiLfa::Backup backup =
       vias.viaSet.vias() == 1 ? backups_->computeTiLfaTunnelForAdjacencySegment(segment, *vias.viaSet.via().begin())
                               : TiLfa::Backup();
-  // A reader of the new tunnel may have changed the SRGB. The segment is then due for another review.
+  // A reader of the tunnel table may have changed the SRGB when the backup's tunnel came. The segment is then in
+  // review_ again.
   if (label != corestoreStatus_->srgb().label(key.sid)) return;
   if (segment.fecId()) {
     TRACE_DECISION("fecId: {}", segment.fecId());
@@ -201,14 +205,14 @@ void SrAdjacencyLfibGenSm::addRoute(const Segment& segment) {
     return;
   }
 
-  const auto before = routes_.take(key);  // its tunnel stands until the route has left it
+  const auto before = routes_.take(key);  // holds the former tunnel until the route no longer leads into it
   routes_.insert({key, label, backup.tunnel});
   if (before && before->dedupTiLfaTunnel && !backup) traceTunnelDel(key);
   getLfibWriter(key.af()).lfibRouteIs(buildRoute(segment, label, vias, backup));
 }
 
-// Another router's segment still names the next hop that its route's tunnel protects, but nobody is known there any
-// more, or the router has just lost its SRGB.
+// True for a segment of another router that still has the next hop that its route's tunnel protects, while the
+// neighbour behind that next hop is no longer known, or has just lost its SRGB.
 bool SrAdjacencyLfibGenSm::hasLostProtectedHop(const Key& key, const AdjacencyVias& vias) const {
   const Route* route = routes_.find(key);
   if (!route || !route->dedupTiLfaTunnel) return false;
@@ -232,7 +236,8 @@ AdjacencyVias SrAdjacencyLfibGenSm::viasOf(const Segment& segment) const {
   return fec ? buildMplsViaSetFromFec(*corestoreStatus_, *memtabStatus_, segment, *fec) : AdjacencyVias();
 }
 
-// One that is no more than its id has yet to be filled. In the tables by family only the two plain kinds count.
+// Whether the FIB has the adjacency, and has filled it. Where the FIB has a table for each address family, only
+// adjacencies of the kinds IPv4 and IPv6 count (see FecId).
 bool SrAdjacencyLfibGenSm::fecExists(FecId fecId) const {
   const bool plain = fecId.value < FecId::tunnelIdToFecId(0).value;
   if (!fecId.isValid() || (!plain && !adjacencies_.forwardingGenStatus)) return false;

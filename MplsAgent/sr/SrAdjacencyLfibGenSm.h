@@ -13,14 +13,14 @@ namespace MplsAgent {
 // Whatever changes only puts segments up for review. A review finds the vias (AdjacencyVias.h), for a single one a
 // backup (AdjacencyBackups.h), writes the route, and notes on which adjacency of the FIB and which next hops it rests.
 //
-// A route stays as it is while its segment is not `initialized` and while the FIB lacks its adjacency. One that has a
-// backup also outlives the neighbour behind its next hop, until the segment has another next hop or goes: the backup is
-// there for that time.
+// A route stays as it is while its segment is not `initialized` and while the FIB lacks its adjacency. A route with a
+// backup also stays when the neighbour behind its next hop is no longer known, until the segment has another next hop
+// or is removed: meanwhile the backup carries the packets.
 //
-// The routes are written when the machine has started. They stay at its end; the tunnels of their backups don't.
+// The routes are written within the machine's start. They stay when it ends, but the tunnels of their backups go.
 class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
  public:
-  // The IGP's context is set up, and stays so.
+  // srIgpCtx must have all its tables already.
   SrAdjacencyLfibGenSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<const SrIgpContext> srIgpCtx,
                        Ptr<const Routing::Hardware::Status> routingHwStatus, const Ptr<const SrContext>& srContext);
 
@@ -42,7 +42,7 @@ class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
   void handleDelete() override;
 
   void handleAdjacencySegment(const Key& key);
-  // All of them.
+  // The same for all segments.
   void handleAdjacencySegment();
   void handleLocalLabelRange();
   void handlePeerLabelRange(const Mpls::RouterId& router);
@@ -76,7 +76,7 @@ class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
   // By address alone, which is all that a next hop over a tunnel has in common with its entry in nhIpTable.
   Kiv::TwoWayRelation<Key, Zonet::IpGenAddr> nexthopAdjSegment_{"nexthopAdjSegment"};
   Zok::ReviewQueue<Key> review_;
-  Zok::ReviewQueue<Mpls::RouterId> lostSrgbs_;  // whose they were, for as long as a protected route outlasts them
+  Zok::ReviewQueue<Mpls::RouterId> lostSrgbs_;  // the routers that have lost their SRGB in the last 5 s
   Zok::WalkQueue walks_;
 };
 

@@ -44,13 +44,14 @@ void SrIgpSm::handleProtocolAgentModel() {
   computeProtocolStatus();
 }
 
-// A context that comes or goes wakes many, and one of them may change the configuration.
+// Entering or removing the context wakes other machines, which may change the configuration and so call this again.
+// rerun_ then repeats the whole reaction after the present one.
 void SrIgpSm::computeProtocolStatus() {
   TRACE_HANDLER();
   rerun_([this] { handleProtocolStatus(); });
 }
 
-// One step at a time, each on the inputs as they stand after the one before.
+// Reads the inputs anew for each step, since the step before may have changed them.
 void SrIgpSm::handleProtocolStatus() {
   TRACE_HANDLER();
   const auto wanted = [this] { return inputs_.mplsConfig->mplsRouting() && srCorestoreStatus_->igpRtrId(); };
@@ -102,7 +103,8 @@ void SrIgpSm::setupTunnelTables() {
   srIgpCtx_->flexAlgoTunnelIdxAllocIs(Lumo::make<MplsHelper::SrTunnelIdxAllocator>());
 }
 
-// A machine that was held by a reaction of its own may end after its successor has started.
+// This SrIgpSm may end after its successor has entered a context of its own, because a reaction still held it. So it
+// removes only its own context.
 void SrIgpSm::cleanupSrCtx() {
   if (!srIgpCtx_) return;
   TRACE_HANDLER();

@@ -6,9 +6,9 @@
 namespace MplsAgent {
 
 // Segment routing of one IGP. It is set up while MPLS is on and the IGP's status names this router: a context with
-// empty tables is made, the machines that fill them start, and last the context enters the SrContext. When either goes
-// off the context leaves first, then the machines end. Nothing is emptied: the tables go with the last who holds them,
-// and the next set-up has new ones, so whoever hears late of a change never mistakes the one for the other.
+// empty tables is made, the machines that fill them start, and last the context enters the SrContext. When either ends,
+// the context leaves first, then the machines end. The tables are not emptied: each is freed with its last reader, and
+// the next set-up makes new ones. So a machine that hears of the change late can't take the new tables for the old.
 class SrIgpSm final : public Kiv::StateMachine {
  public:
   SrIgpSm(const SrIgpMplsSource& igp, Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus, SrInputs inputs);

@@ -77,7 +77,8 @@ void bind(Mpls::LabelBindingTable& table, const Mpls::FwdEqvClass& fec, MplsLabe
     binding->mplsLsDelAll();
   else
     binding = table.bindingIs(fec);
-  // A reader of either may have caused a later change, and that holds.
+  // A machine that watches the table may have changed the binding again within the notice of the step above. Then that
+  // later change stands.
   if (table.binding(fec) != binding || !binding->mplsLs().empty()) return;
   if (label) {
     TRACE_DECISION("   Building MPLS label set with labelStack {}", label);

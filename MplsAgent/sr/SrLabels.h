@@ -4,8 +4,8 @@
 #include "platform/mpls/sr/Status.h"
 #include "platform/srstatus/Status.h"
 
-// Under which label a router takes the packets of a prefix segment (RFC 8660). Nobody signals these labels: each router
-// works out its own and those of its neighbours from what the IGP floods. "No label" where there is none.
+// Under which label a router takes the packets of a prefix segment (RFC 8660). These labels are not signalled: each
+// router works out its own and those of its neighbours from what the IGP floods. "No label" where there is none.
 namespace MplsAgent::SrLabels {
 
 using Mpls::SegmentRouting::PrefixAlgoKey;
@@ -22,10 +22,10 @@ Zonet::MplsLabel peerLabel(const Mpls::SegmentRouting::Status& status, const Mpl
                            const Memtab::SegmentRouting::PrefixSegmentInfo& info);
 
 // Makes the label the only one of the FEC; "no label" removes the binding. A binding that stays is changed in place,
-// and an equal label wakes nobody.
+// and an equal label changes nothing.
 void bind(Mpls::LabelBindingTable& table, const Mpls::FwdEqvClass& fec, Zonet::MplsLabel label);
 
-// Tables for the prefixes of each family. An IGP without IPv6 has none for that, and one may serve both.
+// The binding tables for IPv4 and for IPv6 prefixes. Both may be the same one; v6 is null for an IGP without IPv6.
 template <class Table>
 struct ByFamily {
   Ptr<Table> v4, v6;

@@ -75,7 +75,7 @@ void SrLocalLabelBindingTableSm::handlePrefixSegmentFlags(const Mpls::RouterId& 
   refresh(key);
 }
 
-// To ask for each algorithm costs the same however many segments there are.
+// Looks the prefix up under each algorithm, which is cheaper than a walk over all segments.
 void SrLocalLabelBindingTableSm::handleIpReachability(const Zonet::IpGenPrefix& prefix) {
   TRACE_HANDLER(prefix);
   const unsigned last = memtabStatus_->prefixSegmentWithAlgos() ? UINT8_MAX : 0;

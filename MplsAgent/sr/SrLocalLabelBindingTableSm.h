@@ -8,8 +8,8 @@ namespace MplsAgent {
 // Keeps the label that this router binds to each prefix segment of an IGP in the local binding tables. A change that
 // concerns one prefix is written within its notice; the start, a new SRGB and whatever else concerns all, in slices.
 //
-// Should the IGP publish algorithm 0 of a prefix in both of its tables, the two share one binding: the latest news of
-// either decides, and the removal of either removes it.
+// Should the IGP publish algorithm 0 of a prefix both in prefixSegment and in prefixSegmentWithAlgo, the two entries
+// share one binding: the latest change of either decides, and the removal of either removes it.
 //
 // The tables must be empty at the start, and are left as they are at the end.
 class SrLocalLabelBindingTableSm : public Kiv::StateMachine {
@@ -21,7 +21,7 @@ class SrLocalLabelBindingTableSm : public Kiv::StateMachine {
                              Ptr<Zok::TaskScheduler> scheduler);
 
  protected:
-  // Whether the segment is bound here at all.
+  // Whether the segment gets a binding in these tables.
   virtual bool canAddLlbtEntry(const Memtab::SegmentRouting::PrefixSegmentInfo&) const { return true; }
 
  private:

@@ -11,9 +11,10 @@ namespace MplsAgent {
 
 // Keeps a binding table for each requested router of an IGP, with the label that this peer expects for each prefix
 // segment. A change that concerns one segment is written within its notice, for all peers or for one. A router that is
-// requested or no longer, or has a new SRGB, waits for its review, which goes through all segments in slices. Segments
-// wait too when so many come, change or go in one turn that all the peers' tables would hold up the event loop,
-// and when a reader of one peer's new label changes them before the other peers have theirs.
+// newly requested or no longer requested, or has a new SRGB, waits in reviewQueue_ for its review, which goes through
+// all segments in slices. A changed segment waits in waitingSegments_ instead when so many change in one turn that
+// writing them for all peers would hold up the event loop, and when it changes while another change is being written
+// for one peer after the other.
 //
 // The collections must be empty at the start, and are left as they are at the end.
 class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
@@ -26,9 +27,9 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
                             Ptr<Zok::TaskScheduler> scheduler);
 
  protected:
-  // Whether the segment is bound here at all.
+  // Whether the segment gets bindings in these tables.
   virtual bool canAddPlbtEntry(const Memtab::SegmentRouting::PrefixSegmentInfo&) const { return true; }
-  // What is bound where the peer expects this label, or none.
+  // The label to bind in place of the one that the peer expects. Either may be "no label".
   virtual Zonet::MplsLabel postProcessLabel(Zonet::MplsLabel label) const { return label; }
 
  private:
@@ -66,7 +67,7 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
   Mpls::RouterId lastReviewed_;
   std::optional<Review> review_;
   Zok::WorkTask reviewTask_;
-  bool betweenPeers_ = false;  // a segment is being written for all of them
+  bool betweenPeers_ = false;  // handlePrefixSegment() is writing a segment for one peer after the other
   size_t bindingsInThisTurn_ = 0;
   Zok::TimerTask endOfTurnTask_;
   Zok::ReviewQueue<PrefixAlgoKey> waitingSegments_;

@@ -30,7 +30,7 @@ void SrPublishedTablesSm::handleInitialized() {
     leftoverTask_.start(Zok::kSweepDelay);
 }
 
-// A producer without tables withdraws what it finds.
+// Without a context, CommonLibProducerSm gets no tables, and withdraws the bindings that it finds published.
 void SrPublishedTablesSm::handleSrIgpCtx() {
   const std::string igpName(igp_.igpName);
   TRACE_HANDLER(igpName);

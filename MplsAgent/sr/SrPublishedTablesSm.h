@@ -10,7 +10,7 @@ namespace MplsAgent {
 
 // Looks after what other agents see of one IGP's segment routing, which outlasts any set-up and a crash. While the IGP
 // has a context, its bindings are published at "mpls/labelBindingTables/<name>". When the context goes, they are
-// withdrawn, and so are the tunnels that nobody writes any more.
+// withdrawn, and so are the IGP's tunnels.
 //
 // What an earlier run has left of an IGP that doesn't come up is withdrawn too, but only a minute after the start: the
 // IGP may still be on its way, and until then others forward by it.

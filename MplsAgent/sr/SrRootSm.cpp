@@ -32,7 +32,8 @@ void SrRootSm::handleInitialized() {
   });
 }
 
-// Setting an IGP up wakes many, and one of them may change the directory.
+// Setting up an IGP wakes other machines, which may change srCorestoreDir_ and so call this again. rerun_ then repeats
+// the loop after the present one.
 void SrRootSm::handleSrCorestore() {
   TRACE_HANDLER();
   rerun_([this] {

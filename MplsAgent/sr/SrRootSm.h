@@ -39,7 +39,7 @@ class SrRootSm final : public Kiv::StateMachine {
 
   const Ptr<const Kiv::Dir> srCorestoreDir_;
   const SrInputs inputs_;
-  // For each IGP, whether it is on or not: they also withdraw what an earlier run has left of it.
+  // An SrPublishedTablesSm for each IGP, also while that is off, to withdraw what an earlier run has left of it.
   Kiv::Machines machines_;
   std::map<std::string_view, Ptr<SrIgpSm>> srIgpSm_;
   Kiv::Rerun rerun_;
