@@ -7,8 +7,8 @@
 // LfibL3ViaSetInfoSm writes into the FecConfigs of each source that leads to BGP's peers.
 namespace MplsAgent {
 
-// Fills the tables of BGP labeled unicast. BGP publishes the bindings of its peers in two tables, and moves them from
-// one to the other; of the second, only those count.
+// Fills the tables of BGP labeled unicast. BGP publishes the bindings of its peers in two tables, and may move a
+// binding from one to the other. Of the second, bgpLuPeerCommonLibLabelBindingTable, only the peers' bindings are read.
 class BgpLuMplsLibSmManager final : public Kiv::StateMachine {
  public:
   BgpLuMplsLibSmManager(LabelBindings bindings,
@@ -25,8 +25,8 @@ class BgpLuMplsLibSmManager final : public Kiv::StateMachine {
   Kiv::Machines machines_;
 };
 
-// BGP link state has bindings alone. Nobody says which router is behind a next hop, so its labels can only be taken off
-// for a look-up.
+// BGP link state has bindings, but no table of the routers behind next hops. So its labels can only be popped, and the
+// packets looked up.
 using BgpLsMplsLibSmManager = CommonLibMemtab::CommonLibConsumerSm;
 
 }  // namespace MplsAgent

@@ -6,7 +6,7 @@
 namespace MplsAgent {
 
 // Writes the next hops and the metric of each FEC: what the primary resolver says when it knows a next hop, else what
-// the secondary one says. FECs come and go by other hands; their last next hops stay when the machine ends.
+// the secondary one says. FecConfigSm adds and removes the FecConfigs. When this machine ends, their next hops stay.
 class FecConfigRouteSelectorSm final : public Kiv::StateMachine {
  public:
   // Both inputs change only in turns of their own, never inside a notice of the output.

@@ -9,9 +9,9 @@
 
 namespace MplsAgent {
 
-// Withdraws the tunnels and requests that an earlier run has left of LDP, if LDP doesn't come up: after a minute, or as
-// soon as MPLS is off. LDP may still be on its way; its machines then adopt what they find, and FECs keep their
-// tunnels.
+// Withdraws the tunnels and next-hop requests that an earlier run has left of LDP, if LDP doesn't come up: after a
+// minute, or as soon as MPLS is off. If LDP does come up before that, its machines take over what they find, and FECs
+// keep their tunnels.
 class LdpLeftoversSm final : public Kiv::StateMachine {
  public:
   struct Inputs {

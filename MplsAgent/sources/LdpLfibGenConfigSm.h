@@ -5,8 +5,8 @@
 
 namespace MplsAgent {
 
-// Tells the label source LDP whether LDP uses entropy labels in the default VRF. The last word holds while there is no
-// LDP in that VRF.
+// Tells the label source LDP whether LDP uses entropy labels in the default VRF. While LDP doesn't run in that VRF, the
+// last value stays.
 class LdpLfibGenConfigSm final : public Kiv::StateMachine {
  public:
   LdpLfibGenConfigSm(Ptr<const Ldp::LdpStatusColl> ldpStatusColl, Ptr<LfibGenConfig> lfibGenConfig);

@@ -8,14 +8,15 @@ namespace MplsAgent {
 
 // Finds the next hops of a label source whose labels lead to LDP peers.
 //
-// Two resolvers are asked for the address of each FEC (LfibNexthopConfigSm): one for the way of the FIB, the other for
-// a way through an RSVP tunnel. What each of them answers becomes next hops and a metric (LfibNexthopStatusSm), and the
-// tunnel, where there is one, wins (FecConfigRouteSelectorSm). FecConfig::viaAllIntf and metricPref are the result.
+// Two resolvers are asked for the address of each FEC (LfibNexthopConfigSm): one for the FIB's next hops, the other for
+// next hops through an RSVP tunnel. What each of them answers becomes next hops and a metric (LfibNexthopStatusSm), and
+// the tunnel, where there is one, wins (FecConfigRouteSelectorSm). FecConfig::viaAllIntf and metricPref are the result.
 //
-// The requests go with the machine.
+// The requests are withdrawn when the machine ends.
 class LdpLfibNexthopSmManager final : public Kiv::StateMachine {
  public:
-  // The answers of `ldp` are worked in on ldpScheduler, so that a restart can wait for them and for nothing else.
+  // The answers of `ldp` are processed on ldpScheduler, all else on `scheduler`: a graceful restart waits only for the
+  // former.
   LdpLfibNexthopSmManager(Ptr<FecConfigMap> fecConfigMap, NexthopResolver ldp, NexthopResolver ldpOverRsvp,
                           Ptr<Zok::TaskScheduler> ldpScheduler, Ptr<Zok::TaskScheduler> scheduler,
                           Ptr<Zok::SweepGate> sweepGate);

@@ -6,7 +6,8 @@
 
 namespace MplsAgent {
 
-// Repeats, for label sources, which interface address belongs to which LDP router.
+// Copies from LDP's mapping table into intfIpToId, which the label sources read, to which LDP router each interface
+// address belongs.
 class LdpMplsLibSm final : public Kiv::StateMachine {
  public:
   LdpMplsLibSm(Ptr<const Ldp::LdpIdIntfIpMappingTable> intfIpToLdpIdMappingTable,

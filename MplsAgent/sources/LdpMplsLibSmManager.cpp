@@ -26,7 +26,8 @@ void LdpMplsLibSmManager::handleInitialized() {
   LUMO_ASSERT(bindings_.peers && "Internal Error");
   LUMO_ASSERT(bindings_.intfIpToId && "Internal Error");
   handleLdpGrStatus();
-  // LDP publishes its status before the table in it. Until this turn is over, the import may still be to come.
+  // LDP publishes its status before the mapping table in it, so the import may begin a moment later. Until then, the
+  // task keeps the Backlog busy, and a graceful restart doesn't take the import for finished.
   if (!ldpCommonLibConsumerSm_) task_.scheduleTask();
 }
 

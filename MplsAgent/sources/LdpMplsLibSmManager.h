@@ -7,19 +7,18 @@
 
 // What a label source takes from its protocol and from next-hop resolvers.
 //
-// For LDP, LdpMplsLibSmManager brings in the label bindings, its own and those of its peers, and the interface
-// addresses of the peers. They arrive in LDP's LabelBindings. LdpLfibGenConfigSm adds whether LDP
-// uses entropy labels.
+// For LDP, LdpMplsLibSmManager copies into LDP's LabelBindings the labels that this router and its peers have given
+// out, and the interface addresses of the peers. LdpLfibGenConfigSm adds whether LDP uses entropy labels.
 //
-// The bindings decide for which FECs the source has a FecConfig. Each new one wakes LdpLfibNexthopSmManager, which asks
-// for the way to the FEC, and writes the next hops that it gets into the FecConfig. This takes some turns of the event
-// loop: answers that change go into a queue. So does the import of the bindings that are there when it begins. All else
-// happens inside the change that causes it.
+// The bindings decide for which FECs the source has a FecConfig. Each new FecConfig wakes LdpLfibNexthopSmManager,
+// which asks the next-hop resolvers for the FEC's address, and writes the next hops of their answers into the
+// FecConfig. This takes some turns of the event loop, as a changed answer goes into a queue first. The import of the
+// bindings that are there at the start takes some turns, too. All else happens inside the notice of its cause.
 
 namespace MplsAgent {
 
-// Fills the tables of LDP while LDP says, for the default VRF, where its peers are. Afterwards their
-// addresses are forgotten; the bindings stay as they are.
+// Fills LDP's LabelBindings while LDP publishes the interface addresses of its peers in the default VRF
+// (LdpGrStatus::mappingTable). When that table goes, the addresses are removed, but the bindings stay as they are.
 class LdpMplsLibSmManager final : public Kiv::StateMachine {
  public:
   LdpMplsLibSmManager(Ptr<const Ldp::LdpStatusColl> ldpStatusColl, LabelBindings bindings,
@@ -44,7 +43,8 @@ class LdpMplsLibSmManager final : public Kiv::StateMachine {
   Kiv::Slot<LdpMplsLibSm, Kiv::Replace::buildFirst, Ptr<const Ldp::LdpIdIntfIpMappingTable>,
             Ptr<Mpls::IntfIpToRouterIdMappingTable>>
       ldpLibSm_;
-  // Exchanges the machines in a turn of its own, when none is at work: that one would go on beside its successor.
+  // Exchanges the machines in a turn of its own. If one were exchanged during its own reaction, that would go on
+  // writing beside the successor.
   Zok::WorkTask task_;
 };
 

@@ -14,7 +14,7 @@ TRACE_MODULE("LfibL3ViaSetInfoSm");
 
 namespace {
 
-// Those that labelled packets can take, in order.
+// The vias that labelled packets can take, sorted.
 FecConfig::Vias usableVias(const Mpls::L3ViaSetInfoEntry& viaSet) {
   FecConfig::Vias usable;
   for (const FibVia& via : viaSet.via) {
@@ -29,7 +29,7 @@ FecConfig::Vias usableVias(const Mpls::L3ViaSetInfoEntry& viaSet) {
 
 void write(FecConfig& fecConfig, const FecConfig::Vias& vias, bool popAndLookup, bool backupPopAndLookup) {
   const FecConfig::Vias before = fecConfig.viaAllIntf();
-  for (uint32_t i = before.size(); i-- > 0;) {  // from the end, so that the others keep their places
+  for (uint32_t i = before.size(); i-- > 0;) {  // from the end, so that fewer of the FecConfig's vias have to move up
     const FibVia& via = before[i];
     if (std::binary_search(vias.begin(), vias.end(), via)) continue;
     TRACE_DECISION("Remove {}, {}", via.nextHop, via.intf);
@@ -46,7 +46,7 @@ void write(FecConfig& fecConfig, const FecConfig::Vias& vias, bool popAndLookup,
   fecConfig.changeNumInc(1);
 }
 
-// What a via set that BGP should not have written offends against; null for a sound one.
+// The rule that BGP has broken in the via set, as a text for the trace; null for a valid one.
 const char* flawOf(const Mpls::L3ViaSetInfoEntry& viaSet) {
   if (viaSet.viaSetIndex == 0 && !viaSet.via.empty()) return "0 == viaSetEntry.l3ViaSets()";
   if (viaSet.viaSetIndex == 0 && viaSet.ipLookupVia) return "!viaSetEntry.ipLookupVia()";
@@ -158,7 +158,7 @@ const PrefixViaSetIndexEntry* LfibL3ViaSetInfoSm::entryOf(const Prefix& prefix) 
   return PrefixViaSetIndexInfo::prefixViaSetIndexAttr::read(*prefixViaSetIndexInfo_, prefix);
 }
 
-// Null when it is missing or unsound.
+// Null when the via set is missing, or breaks a rule.
 const LfibL3ViaSetInfoSm::ViaSet* LfibL3ViaSetInfoSm::viaSet(Index index) const {
   const ViaSet* found = index ? L3ViaSetInfo::viaSetAttr::read(*l3ViaSetInfo_, index) : nullptr;
   return found && !flawOf(*found) ? found : nullptr;

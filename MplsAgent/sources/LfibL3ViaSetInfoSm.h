@@ -9,8 +9,9 @@ namespace MplsAgent {
 // Finds the next hops of a label source whose labels lead to BGP peers: writes into each FecConfig the vias of its
 // prefix's via set, and whether that set or its backup looks packets up.
 //
-// A prefix without an entry has no next hops. While its via set or the backup of that is missing, BGP is in the midst
-// of a change, and the FEC stays as it is. Everything is written in turns of the machine's own.
+// A prefix without an entry in PrefixViaSetIndexInfo has no next hops. While its via set or the backup of that is
+// missing, BGP is in the midst of a change, and the FecConfig stays as it is. FecConfigs are written in turns of the
+// machine's own, never inside a notice.
 //
 // Several sources read the same tables, and those that stitch have few of the prefixes. So only prefixes that have a
 // FecConfig are queued or remembered.
@@ -36,7 +37,8 @@ class LfibL3ViaSetInfoSm final : public Kiv::StateMachine {
   const Ptr<const Mpls::PrefixViaSetIndexInfo> prefixViaSetIndexInfo_;
   const Ptr<const Mpls::L3ViaSetInfo> l3ViaSetInfo_;
   const Ptr<FecConfigMap> fecConfigMap_;
-  // What each prefix was made from when it was last processed: a change of that has it processed again.
+  // Which via set each prefix had when it was last processed, and which backup that via set had. When one of the two
+  // changes, the prefix is processed again.
   const Ptr<Kiv::Relation<Index, Prefix>> viaSetIndexToPrefix_ = Lumo::make<Kiv::Relation<Index, Prefix>>("");
   const Ptr<Kiv::Relation<Index, Index>> backupToViaSetIndex_ = Lumo::make<Kiv::Relation<Index, Index>>("");
   Zok::ReviewQueue<Prefix> prefixWorkQueue_;

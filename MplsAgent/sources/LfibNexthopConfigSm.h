@@ -9,11 +9,11 @@
 
 namespace MplsAgent {
 
-// Asks a next-hop resolver for the way to the address of each FEC, its host bits or none. Several FECs may share an
-// address; it is asked for while one of them is there.
+// Asks a next-hop resolver for the next hops to the address of each FEC, whatever the length of the FEC's prefix.
+// Several FECs may share an address; its request stays while one of them is there.
 //
-// Requests of an earlier run, and with them their answers, stay until the FECs have had the time to come back; then
-// those that nobody wants go. The requests outlive the machine.
+// Requests of an earlier run, and with them their answers, stay for a minute after the start, so that the FECs have the
+// time to come back. Then the requests without a FEC are removed. When the machine ends, all requests stay.
 class LfibNexthopConfigSm final : public Kiv::StateMachine {
  public:
   LfibNexthopConfigSm(Ptr<const FecConfigMap> fecs, Ptr<Routing::NexthopVrfConfig> nexthopConfigs,

@@ -60,7 +60,7 @@ void LfibNexthopStatusSm::handleFecConfig(const FwdEqvClass& fec) {
   if (monitorSm_) nexthopWorkQueue_.add(fec.prefix().ipGenAddr());
 }
 
-// Taking an address out is a change too.
+// backlogDel() changes the backlog too, and so calls this again; then there is nothing to take out.
 void LfibNexthopStatusSm::handleBacklog(const IpGenAddr& address) {
   if (nexthopBacklog_->backlogDel(address)) nexthopWorkQueue_.add(address);
 }
@@ -93,7 +93,7 @@ void LfibNexthopStatusSm::processNexthop(const IpGenAddr& address) {
     fecConfigNexthopStatus_->fecConfigIs(fec, std::move(now));
 }
 
-// A labelled packet can't take a way that needs a label of the resolver's choice.
+// The primary vias that labelled packets can take: not those on which the resolver would push a label of its own.
 FecConfigNexthopStatus::Vias LfibNexthopStatusSm::usableVias(const Routing::NexthopResolverIdVia& vias) {
   FecConfigNexthopStatus::Vias usable;
   for (const NexthopResolverVia& via : vias) {

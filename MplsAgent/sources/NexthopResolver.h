@@ -11,7 +11,8 @@ struct NexthopResolver {
   Ptr<Routing::NexthopConfig> config;
   Ptr<const Routing::NexthopStatus> status;
   Ptr<const Routing::NexthopResolverForwardingStatus> forwardingStatus;
-  // The requests reach nobody: the answers are to those of another source, and few of them matter here.
+  // `config` is not mounted, so the resolver never sees it. `status` has the answers to the requests of another label
+  // source, and only those for the addresses in `config` are read.
   bool overheard = false;
 };
 
