@@ -14,7 +14,7 @@ void AdjSegmentRepairViaUpdateSm::handleInitialized() {
   for (const auto& segment : mapper_->pcBySegment()) handlePathConfigInfo(segment.key());
 }
 
-// The protected segments of the other family are in the same table, and stay.
+// Removes segment by segment: srProtectedSegment also lists those of the other address family, which must stay.
 void AdjSegmentRepairViaUpdateSm::handleDelete() {
   for (const RepairIdxStatus& status : in_.adjSegmentKeyRepairViaMap->repairIdx()) deleteRepairIdxStatus(status.key());
 }

@@ -3,8 +3,8 @@
 
 namespace MplsAgent::TiLfa {
 
-// Keeps a RepairIdxStatus for each adjacency segment that has requests, and lists those with a repair as protected.
-// Their repairs are those of algorithm 0. Only IS-IS has them withheld.
+// Keeps a RepairIdxStatus for each adjacency segment that has requests, and lists those with a repair in
+// srProtectedSegment. The repairs are those of algorithm 0. They are withheld (see RepairSelectionSm) only for IS-IS.
 class AdjSegmentRepairViaUpdateSm final : public RepairSelectionSm<Mpls::SegmentRouting::AdjacencySegmentKey> {
  public:
   AdjSegmentRepairViaUpdateSm(const CspfResponseInputs& inputs, const Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap)

@@ -7,8 +7,8 @@
 namespace MplsAgent::TiLfa {
 
 // Fills an empty connector map with the adjacency segments that the routers of the network have in one address family.
-// A segment that may lead to several routers connects nothing. Each change writes each list once, and a segment that
-// moves is in its new list before it leaves the old one.
+// A segment that may lead to several routers is left out. Each change writes each list once, and a segment that moves
+// is in its new list before it leaves the old one.
 template <class Hop>
 class ConnectorMapper final : public Kiv::StateMachine {
  public:

@@ -29,7 +29,8 @@ struct AdjSegmentEntry {
   KIV_FIELDS(MplsAgent::TiLfa::AdjSegmentEntry, isLocal, metric, sid)
 };
 
-// Indexes go before label values, whatever their metric: a global segment saves the label of the P node.
+// A segment whose SID is an index is tried before one whose SID is a label value, whatever their metrics: when it is
+// global and leaves the P node, the repair needs no label for the P node itself.
 inline bool isTriedBefore(const AdjSegmentEntry& a, const AdjSegmentEntry& b) {
   const auto rank = [](const AdjSegmentEntry& e) {
     return std::tuple(e.isLocal, e.metric, e.sid.number, !e.sid.isValue);
@@ -37,7 +38,7 @@ inline bool isTriedBefore(const AdjSegmentEntry& a, const AdjSegmentEntry& b) {
   return rank(a) < rank(b);
 }
 
-// In the order in which they are tried. An entry that two segments give stands twice, and stays until both have gone.
+// In the order in which they are tried. When two segments give equal entries, the list has both.
 using AdjSegmentList = std::vector<AdjSegmentEntry>;
 
 template <class Hop>

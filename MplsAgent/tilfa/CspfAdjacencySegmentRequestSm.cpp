@@ -10,7 +10,7 @@ namespace MplsAgent::TiLfa {
 
 using SrStatus = Mpls::SegmentRouting::Status;
 
-// A change of any of these attributes, or of any member of it.
+// Handles each change of one of these attributes, or of a member of one.
 template <class... Attribute>
 void CspfAdjacencySegmentRequestSm::watchSegments() {
   const auto handle = [this](const Key& key, const auto&...) { handleAdjacencySegment(key); };
@@ -132,7 +132,8 @@ Cspf::PathConstraint CspfAdjacencySegmentRequestSm::buildPathConstraint(const Se
   return constraint;
 }
 
-// The segment's only next hop. Where it names an adjacency of the FIB, that alone decides.
+// The segment's only next hop; none when it has several. Where the segment names an adjacency of the FIB, the next hops
+// of that count, not those that the segment lists.
 Mpls::FibVia CspfAdjacencySegmentRequestSm::getAdjSegProtectedVia(const Segment& segment) {
   if (segment.fecId()) {
     const Memtab::Fib::Fec* fec = findFec(segment.key(), segment.fecId());

@@ -5,8 +5,8 @@
 
 namespace MplsAgent::TiLfa {
 
-// The agent as a client of the CSPF service, on behalf of one IGP. It is registered while it has a family. All its
-// state is in the stores, so it goes on from whatever an earlier run has left there.
+// The agent as a client of the CSPF service, on behalf of one IGP. It is registered while it has an address family. All
+// its state is in the stores that it shares with the service, so it goes on from what an earlier run has left there.
 class CspfClient {
  public:
   // Whether this IGP has TI-LFA at all.

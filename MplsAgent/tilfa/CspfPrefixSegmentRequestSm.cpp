@@ -48,7 +48,8 @@ void CspfPrefixSegmentRequestSm::handlePrefixSegment(const Key& key) {
   }
 }
 
-// One walk serves all the constraints that change meanwhile; a request that they don't concern stays as it is.
+// The walk looks at the segments of all flexible algorithms, so one serves all constraints that change before it
+// begins. A segment whose constraint is the same keeps its requests.
 void CspfPrefixSegmentRequestSm::handleFlexAlgoConstraint(const LevelAlgoInstNumKey& key) {
   TRACE_HANDLER(key.level, key.algo, key.instNum);
   walks_.addOnce(srMemtabStatus_->prefixSegmentWithAlgo(),
@@ -91,7 +92,7 @@ void CspfPrefixSegmentRequestSm::deletePathConfig(const Key& key, Mode mode) {
   requestIs(key, mode, {});
 }
 
-// The node segments of one router share their requests.
+// For a node segment the destination is its router, so that all node segments of a router share their requests.
 Cspf::Destination CspfPrefixSegmentRequestSm::destination(const Segment& segment) const {
   const IgpSource igp = srIgpCtx_->mplsSource().igpSource;
   if (segment.info.isNode() && (igp == IgpSource::ospf || !segment.info.isAnycast()))
@@ -145,7 +146,7 @@ std::optional<Cspf::PathConstraint> CspfPrefixSegmentRequestSm::algorithmConstra
                                                                                     const Cspf::TopoId& topoId) const {
   const uint8_t algo = segment.key().algorithm;
   if (!algo) return Cspf::PathConstraint{.topoId = topoId, .requestType = Cspf::PathConstraint::kRepairPath};
-  // The third word of an OSPF topology is no level.
+  // For OSPF, TopoId::level has the route's topoWord, which is no level.
   const uint8_t level = topoId.igpSource == IgpSource::isis ? static_cast<uint8_t>(topoId.level) : segment.info.level;
   auto stored = srMemtabStatus_->flexAlgoConstraintFind({level, algo, static_cast<uint16_t>(topoId.instance)});
   if (!stored) return std::nullopt;

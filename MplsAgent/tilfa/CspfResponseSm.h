@@ -16,8 +16,8 @@
 //   adjacency repairs ◄── AdjSegmentRepairViaUpdateSm ◄─┘
 //
 // Path statuses and label stacks wait in queues, and are worked off in slices. All else happens within the notice of
-// its cause. That matters for the selection: the generators of label routes find a repair by the result's index, and
-// the service uses indexes again, so no segment may go on naming an index whose repair has changed.
+// its cause. That matters for the selection: LfibGenSm and SrAdjacencyLfibGenSm find a repair by the result's index,
+// and the service uses indexes again. So no segment may go on naming an index whose repair has changed.
 namespace MplsAgent::TiLfa {
 
 // Holds the machines of one IGP and address family, and the maps between them. With its end no segment has a repair.
@@ -29,7 +29,7 @@ class CspfResponseSm final : public Kiv::StateMachine {
   void handleInitialized() override;
 
   const CspfResponseInputs in_;
-  // The selections end first, so they don't follow each step of the others' ends.
+  // selections_ ends first. Otherwise its machines would react to each change that those of builders_ make as they end.
   Kiv::Machines builders_, selections_;
 };
 

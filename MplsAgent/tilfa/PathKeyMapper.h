@@ -18,7 +18,8 @@ class PathKeyMapper final : public Kiv::Entity {
   using Mode = Mpls::SegmentRouting::FrrProtectionMode;
   using SegmentsByPk = Kiv::Relation<Cspf::PathKey, SegmentKey>;
 
-  // A link comes after the segment's request and goes after it. A key comes with its first segment already there.
+  // A link is added after the request is in pcBySegment, and removed after the request has left it. When a watch hears
+  // of a new key, the key's first segment is already linked.
   Ptr<const SegmentsByPk> segmentsByPk() const { return segmentsByPk_; }
   Ptr<const TiLfaDedupPathKey> request(const SegmentKey& key, Mode mode) const {
     return pcBySegment(key)[static_cast<size_t>(mode)];
@@ -31,7 +32,7 @@ class PathKeyMapper final : public Kiv::Entity {
     pcBySegmentIs(key, std::move(requests));
     segmentsByPk_->linkIs(added->pathKey(), key);
   }
-  // The request itself goes last, if no other segment has it.
+  // The request itself is withdrawn last, unless another segment has it too.
   void delPathConfigInfo(const SegmentKey& key, Mode mode) {
     PathConfigByConstraint requests = pcBySegment(key);
     const auto gone = std::exchange(requests[static_cast<size_t>(mode)], nullptr);

@@ -4,16 +4,16 @@
 #include "platform/cspf/Status.h"
 #include "platform/kiv/Relation.h"
 
-// The answers of the CSPF service, read backwards.
+// The answers of the CSPF service the other way round: from P nodes to results, and from results to requests.
 namespace MplsAgent::TiLfa {
 
 using Cspf::Lfa::PqIdx;
 using Memtab::SegmentRouting::PqIdxAlgoKey;
 
-// The results whose P node a router is.
+// For each router, the results that have it as their P node.
 using PRouterToPqIdxMap = Kiv::Relation<Mpls::RouterId, PqIdx>;
 
-// Which requests are served by which result, and in which algorithm. Each is filed in one place at most.
+// Which requests are served by which result, and in which algorithm. A request has one such place at most.
 class PqIdxToPathKeyMap final : public Lumo::Object {
  public:
   using PathKeys = Kiv::Relation<PqIdxAlgoKey, Cspf::PathKey>;
@@ -23,8 +23,9 @@ class PqIdxToPathKeyMap final : public Lumo::Object {
   // The algorithms in which a result has requests.
   Ptr<const AlgoSet> algoSet() const { return algoSet_; }
 
-  // A key that is in this place already leaves it and comes back: only that tells of a new answer with the old index.
-  // The algorithm is told first, so that the new labels are queued before the routes that lose the old ones.
+  // A request that has this place already is removed from it and added again: otherwise RepairSelectionSm wouldn't hear
+  // of a new answer with the same index. algoSet_ is written first, so that PqStatusBuilderSm queues the new labels
+  // before the routes that lose the old ones are queued.
   void pathKeyIs(const Cspf::PathKey& pathKey, PqIdxAlgoKey place) {
     algoSet_->linkIs(place.pqIdx, place.algo);
     const auto before = pathKeyCache_.take(pathKey);

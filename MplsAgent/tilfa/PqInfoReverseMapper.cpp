@@ -54,13 +54,14 @@ void PqInfoReverseMapper::handlePqInfo(PqIdx pqIdx) {
 
   if (before.pNode != now.pNode) pRouterToPqIdxMap_->linkDel(before.pNode, pqIdx);
   if (now.pNode) pRouterToPqIdxMap_->linkIs(now.pNode, pqIdx);
-  // A Q node that stays keeps its table, which has a label for every prefix segment.
+  // A Q node that stays is not given up in between: its binding table, with a label for every prefix segment, would be
+  // removed and built again.
   if (before.qNode != now.qNode) in_.plbtRequests->removePqIdxRequester(in_.af, before.qNode, pqIdx);
   if (now.qNode) in_.plbtRequests->updatePqIdxRequester(in_.af, now.qNode, pqIdx);
 }
 
-// The segments may have read an answer although its key still waits for its first review. The key is filed all the
-// same, as only its removal tells them that the answer has gone.
+// RepairSelectionSm may have read an answer whose path key still waits here for its first review. When the answer goes,
+// the key is added to pqIdxToPathKeyMap_ all the same: only a change there makes RepairSelectionSm choose again.
 void PqInfoReverseMapper::handleAnswerDel(const Cspf::PathStatus& gone) {
   const auto algorithm = algorithmOf(gone.pathKey);
   if (algorithm && !pqIdxToPathKeyMap_->pathKeyHas(gone.pathKey))
@@ -84,7 +85,8 @@ void PqInfoReverseMapper::reviewPathKey(const PathKey& pathKey) {
     pqIdxToPathKeyMap_->pathKeyDel(pathKey);
 }
 
-// All segments of a request have the same, as it is part of the constraint. None when no segment has the request.
+// All segments of a request have the same algorithm, as it is part of the constraint. None when no segment has the
+// request.
 std::optional<uint8_t> PqInfoReverseMapper::algorithmOf(const PathKey& pathKey) const {
   const auto prefixes = in_.prefixAlgoKeyPathKeyMapper->segmentsByPk()->values(pathKey);
   if (prefixes.size()) return (*prefixes.begin()).algorithm;

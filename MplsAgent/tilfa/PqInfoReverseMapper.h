@@ -5,9 +5,9 @@
 
 namespace MplsAgent::TiLfa {
 
-// Fills two empty maps from the answers of the CSPF service: a result at once, the path keys from a queue. For as long
-// as a result and this machine stand, it also asks for the labels of the result's Q node, which go beneath the repair
-// stack.
+// Fills two empty maps from the answers of the CSPF service: PRouterToPqIdxMap within the notice of each result, and
+// PqIdxToPathKeyMap from a queue of path keys. It also requests the binding table of each result's Q node, whose labels
+// go beneath the repair stack, until the result or this machine ends.
 class PqInfoReverseMapper final : public Kiv::StateMachine {
  public:
   PqInfoReverseMapper(CspfResponseInputs inputs, Ptr<PRouterToPqIdxMap> pRouterToPqIdxMap,

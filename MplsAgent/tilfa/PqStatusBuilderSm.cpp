@@ -18,7 +18,8 @@ using SrStatus = Memtab::SegmentRouting::Status;
 
 namespace {
 
-// Whether somebody watches the decisions as text lines. The ring has no room for all those that leave a result alone.
+// Whether decisions are traced as text, too. Only then are those traced that leave a result alone: they are too many
+// for the trace file.
 bool isWatched() { return traceModule.on(Trace::kDecisionLevel, Trace::Module::kText); }
 
 }  // namespace
@@ -70,7 +71,7 @@ void PqStatusBuilderSm::watchSegments() {
     handleAdjacencySegmentConnectorV2(hop.link);
   });
 
-  // The connector maps don't say whether a segment is local, and so needs the label of the P node above it.
+  // The connector maps don't have a segment's flag kLocal. A local segment needs the P node's label above its own.
   SrStatus::adjSegmentTable(in_.af, [this]<class Table>() {
     watch<Table>(labels_.srStatus, [this](const AdjacencySegmentKey& key, const AdjacencySegment* before) {
       const AdjacencySegment* now = Table::read(*labels_.srStatus, key);
@@ -125,7 +126,8 @@ void PqStatusBuilderSm::handleFibViaToId(const Zonet::IpGenAddr& address) {
   handlePqInfosWith([&](const PqInfo& result) { return result.nextHop == address; });
 }
 
-// An index is looked up in the SRGB of the first hop, or of the router at which a hop begins.
+// Looks at the results whose labels may come from the router's SRGB: it is their first hop, or a hop of their path
+// begins at it.
 void PqStatusBuilderSm::handleGlobalBlock(const RouterId& router) {
   TRACE_HANDLER(router);
   handlePqInfosWith([&](const PqInfo& result) {
@@ -162,7 +164,8 @@ void PqStatusBuilderSm::handleAdjacencySegmentConnector(const SrcDstTuple& hop) 
   });
 }
 
-// Parallel links count too: a segment that has come to cross one of them is no longer unique to the other.
+// Results over a parallel link count too: a segment that now also leads over `link` can't be used any more for a hop
+// that must take the parallel one.
 void PqStatusBuilderSm::handleAdjacencySegmentConnectorV2(const Cspf::LinkKey& link) {
   TRACE_HANDLER();
   const Cspf::IgpRouterId& neighbour = getNbrFromLinkKey(link);
@@ -187,7 +190,8 @@ void PqStatusBuilderSm::handlePeerLabelBindingTable(const RouterId& router) {
 }
 
 // Each neighbour and each Q node binds every prefix segment, and hardly any of these labels is in a repair stack: only
-// the results whose P node originates the prefix are looked at. When the originator changes, the node segments tell.
+// the results whose P node originates the prefix are looked at. A change of the originator arrives at
+// handleRouterNodeSegment().
 void PqStatusBuilderSm::handlePeerMplsLabel(const RouterId& router, const FwdEqvClass& fec) {
   const auto* segment = Memtab::SegmentRouting::PrefixSegments(labels_.srStatus).find({fec.prefix(), fec.algoId()});
   if (!segment || !segment->isNode() || !pRouterToPqIdxMap_->keyHas(segment->routerId)) return;

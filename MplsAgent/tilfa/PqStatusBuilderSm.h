@@ -9,9 +9,10 @@ namespace MplsAgent::TiLfa {
 
 // Keeps a repair via in `pqStatus` for each result of the CSPF service and each algorithm that uses it, as long as its
 // labels are known and the hardware can put them on. A change of anything that RepairLabels reads only queues the keys
-// that it may bear on, so a burst of changes costs one computation for each.
+// whose labels it may change, so a burst of changes costs one computation for each key.
 //
-// The time of a repair via is its version: it stays while the content does, and else rises, even if the clock has not.
+// The lastUpdatedTime of a repair via is its version: it stays while the content is the same, and rises with each
+// change, even if the clock has not moved.
 class PqStatusBuilderSm final : public NeighbourReaderSm {
  public:
   // adjSegmentConnectorMapV2 may be null.
@@ -27,7 +28,7 @@ class PqStatusBuilderSm final : public NeighbourReaderSm {
   void watchPeerLabels();
   void handleInitialized() override;
 
-  // Which keys a change bears on.
+  // Each queues the keys whose labels the change may concern.
   void handleAllPqInfos();
   void handleLabelStackSize();
   void handleFibViaToId(const Zonet::IpGenAddr& address);
@@ -53,9 +54,11 @@ class PqStatusBuilderSm final : public NeighbourReaderSm {
   const RepairLabels labels_;
   const Ptr<const PRouterToPqIdxMap> pRouterToPqIdxMap_;
   const Ptr<const PqIdxToPathKeyMap::AlgoSet> algoSet_;
-  // The algorithms in which a result has a repair via. One that no request uses now may be chosen at any moment.
+  // The algorithms in which a result has a repair via. One that no request uses is kept up to date too, as a request
+  // may get it at any moment.
   const Ptr<PqIdxToPathKeyMap::AlgoSet> built_ = Lumo::make<PqIdxToPathKeyMap::AlgoSet>("built");
-  // A hardware that comes to say less than at first is believed; one that says more, only after a new start.
+  // How many labels the hardware could put on a packet when this machine started, and the limit: the smaller of that
+  // and what the hardware can do now. A higher number counts only for the next PqStatusBuilderSm.
   const uint8_t firstLabelStackSize_;
   uint8_t nexthopGroupMplsLabelStackSize_;
   Kiv::Seconds lastUpdatedTime_ = -Kiv::kNever;  // of the latest repair via

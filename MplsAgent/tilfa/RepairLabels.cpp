@@ -113,7 +113,7 @@ HopLabel getAdjSidLabel(const RepairLabels& in, const Hop& hop, const SegmentIde
   return {label, forFirstHop};
 }
 
-// That of the first segment that is of use.
+// The label of the first adjacency segment that is of use for the hop.
 HopLabel getHopLabel(const RepairLabels& in, const Hop& hop) {
   const AdjSegmentList* candidates =
       hop.perLink ? in.adjSegmentConnectorMapV2->mapFind(hop.link) : in.adjSegmentConnectorMap->mapFind(hop.routers);
@@ -132,8 +132,8 @@ bool prependConnectingAdjSidLabel(const RepairLabels& in, const PqInfo& result, 
                                   BoundedMplsLabelStack& stack, uint8_t algo) {
   if (!isLinked(result, i)) return false;
   const bool isis = result.topoId.igpSource == Cspf::IgpSource::isis;
-  // The way to the owner of a global segment is that of algorithm 0, which may run into the failure where that of a
-  // flexible algorithm doesn't.
+  // A global adjacency segment takes the packet to its owner, the P node, on the shortest path of algorithm 0. For a
+  // flexible algorithm that won't do, as this path may run into the failure, unless the first hop is the P node itself.
   const bool firstHopLeadsThere = i == 0 && (algo == 0 || routerAt(result, 0) == firstHop);
   const Hop hop{.pqIdx = result.pqIdx,
                 .routers = {routerAt(result, i), routerAt(result, i + 1)},

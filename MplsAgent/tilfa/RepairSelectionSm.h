@@ -12,8 +12,9 @@ namespace MplsAgent::TiLfa {
 // A segment takes the repair of its first request that has a current answer and a repair via; the one that avoids the
 // neighbour comes before the one that avoids only the link. It is chosen again at once when one of these changes.
 //
-// While the segment's own way is being checked for microloops, a new or changed repair is withheld; one that stands
-// stays. The wait ends when an interface leaves the validation table, or the table goes.
+// While the interface of the segment's next hop is in the IGP's MicroloopValidationConfig, a new or changed repair is
+// withheld, and an unchanged one stays. The withheld ones are looked at again when an interface leaves that table, and
+// when the table comes or goes.
 template <class SegmentKey>
 class RepairSelectionSm : public Kiv::StateMachine {
  protected:
@@ -31,7 +32,7 @@ class RepairSelectionSm : public Kiv::StateMachine {
   virtual void tracePathKey(const Cspf::PathKey& pathKey) const = 0;
 
   void handlePathConfigInfo(const SegmentKey& key);
-  // Asked by select() before it writes a repair.
+  // Called by select() before it writes a repair. When true, the segment is in withheld_ and gets no repair for now.
   bool withholds(const SegmentKey& key);
   bool isWithheld(const SegmentKey& key) const { return withheld_.find(key); }
 

@@ -35,8 +35,8 @@ RootSm::RootSm(Surroundings surroundings, Ptr<SrIgpContext> srIgpCtx, PrefixFecs
 
 RootSm::~RootSm() = default;
 
-// After a crash the stores still have what the earlier run said. No segment is protected until it has been found so
-// again, and the requests of a family that is off by now go.
+// After a crash, the stores still have what the earlier run has published. So srProtectedSegment is emptied until
+// segments have repairs again, and update() withdraws the requests of an address family that is off by now.
 void RootSm::handleInitialized() {
   TRACE_HANDLER(srIgpCtx_->igpName());
   for (Family* family : {&v4_, &v6_}) {
@@ -56,7 +56,8 @@ void RootSm::handleDelete() {
   disable(v6_);
 }
 
-// Whoever reads what a family withdraws as it comes or goes may switch fast reroute again.
+// The steps publish and withdraw, and a reader of that may switch fast reroute and so call update() again. updateRun_
+// then repeats the steps after the present ones.
 void RootSm::update() {
   updateRun_([this] {
     handleFrrEnabled(v4_);
@@ -65,8 +66,9 @@ void RootSm::update() {
   });
 }
 
-// A family that has gone off comes back in a later turn. One of its machines may be held by a reaction that is under
-// way, and would then, at its end, withdraw what its successor has made.
+// A family that has been disabled is enabled again only in a later turn. Until then, a reaction that is under way may
+// hold one of its machines. If that ended after its successor had started, it would withdraw what the successor has
+// published.
 void RootSm::handleFrrEnabled(Family& family) {
   if (!family.fecs.fecConfigMap) return;
   const SrStatus& status = *srIgpCtx_->srCorestoreStatus();

@@ -60,7 +60,7 @@ void SegmentRequestSm<SegmentKey>::queue(const SegmentKey& key) {
 template <class SegmentKey>
 bool SegmentRequestSm<SegmentKey>::queueIfRequested(const SegmentKey& key) {
   forget(key);
-  // A reader of the request that is being written may change the segment before the mapper has that request.
+  // The segment under review counts too: a reader of its new request may change it before mapper_ has that request.
   if (!mapper_->pcBySegmentHas(key) && underReview_ != key) return false;
   queue(key);
   return true;
@@ -104,7 +104,7 @@ Mpls::RouterId SegmentRequestSm<SegmentKey>::findRouter(const SegmentKey& key, c
   return srIgpCtx_->srCorestoreStatus()->routerIdFromVia(via);
 }
 
-// The old request is held to the end, so the service sees the new one come before that goes.
+// `old` holds the former request to the end, so the CSPF service gets the new one before the former is withdrawn.
 template <class SegmentKey>
 void SegmentRequestSm<SegmentKey>::requestIs(const SegmentKey& key, Mode mode, const TiLfaDedupKeyContent& content) {
   const auto old = mapper_->request(key, mode);

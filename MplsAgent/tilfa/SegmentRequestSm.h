@@ -11,8 +11,9 @@
 namespace MplsAgent::TiLfa {
 // Keeps the requests of one kind of segments, in one IGP and address family, in line with their primary next hops.
 //
-// Reactions only queue segments. A review works out the segment's requests anew, and notes which adjacency of the FIB
-// and which next hop's router it has asked for on the way; a change of either then finds its segments without a search.
+// Reactions only queue segments. A review works out the segment's requests anew, and notes in fecs_ and nextHops_ which
+// adjacency of the FIB and which next hop's router it has read; a change of either then finds its segments without a
+// search.
 template <class SegmentKey>
 class SegmentRequestSm : public NeighbourReaderSm {
  protected:
@@ -36,8 +37,8 @@ class SegmentRequestSm : public NeighbourReaderSm {
   // For a segment that needs no protection. True when it has requests or may be getting one, and so is queued.
   bool queueIfRequested(const SegmentKey& key);
 
-  // For reviews. True while the FIB doesn't say where the adjacency leads: the segment's route keeps its old way until
-  // it does, and needs the old requests.
+  // For reviews. True while the FIB has no vias for the adjacency. Until it has, the segment's label route keeps its
+  // former next hop, and so the segment needs its former requests.
   bool waitsForFib(const SegmentKey& key, Memtab::Fib::FecId fecId);
   // Null, or the empty id, when there is none.
   const Memtab::Fib::Fec* findFec(const SegmentKey& key, Memtab::Fib::FecId fecId);

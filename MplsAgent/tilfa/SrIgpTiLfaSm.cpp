@@ -31,8 +31,8 @@ void SrIgpTiLfaSm::handleInitialized() {
   handleInputs();
 }
 
-// TI-LFA ends at once, but starts in a turn of its own. Its predecessor may be held by a reaction that is under way,
-// and would then, at its end, take the CSPF client away from it.
+// The RootSm ends at once, but a new one starts only in a later turn. Until then, a reaction that is under way may hold
+// the former RootSm. If that ended after the new one had started, it would remove the CSPF client that both use.
 void SrIgpTiLfaSm::handleInputs() {
   updateTask_.scheduleTask();
   if (!isWanted()) tiLfaRootSm_.drop();

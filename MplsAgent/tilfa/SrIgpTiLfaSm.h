@@ -9,7 +9,8 @@ namespace MplsAgent {
 // Runs TI-LFA for one IGP, from the moment that it has a context and the label sources of its prefix segments are on,
 // until the context goes.
 //
-// What an earlier run has asked and said for an IGP that doesn't come up is withdrawn along with its other leftovers.
+// If the IGP doesn't come up within a minute after the start, the CSPF requests and the protected segments that an
+// earlier run has left of it are withdrawn.
 class SrIgpTiLfaSm final : public Kiv::StateMachine {
  public:
   SrIgpTiLfaSm(const SrIgpMplsSource& igp, Ptr<const SrContext> srContext, Ptr<LfibGenSourceColl> lfibGenSourceColl,

@@ -13,7 +13,7 @@ struct TiLfaDedupKeyContent {
   KIV_FIELDS(MplsAgent::TiLfa::TiLfaDedupKeyContent, dst, constraint)
 };
 
-// A request that stands with the CSPF service for as long as somebody holds this.
+// A request to the CSPF service. It is withdrawn when the last reference to this goes.
 class TiLfaDedupPathKey final : public Zok::DedupHandle<TiLfaDedupPathKey, TiLfaDedupKeyContent> {
  public:
   TiLfaDedupPathKey(const TiLfaDedupKeyContent& content, uint32_t id, uint32_t refreshReqSeq)
@@ -41,7 +41,7 @@ class TiLfaDedupPathKeyTable final : public Lumo::Object {
   Ptr<const TiLfaDedupPathKey> dedup(const TiLfaDedupKeyContent& content);
   // Withdraws all requests at once. The handles that are still held mean nothing any more.
   void withdrawAll();
-  // The floor for its successor.
+  // The `seqFloor` for the next table.
   uint32_t highestSeq() const { return highestSeq_; }
 
  private:

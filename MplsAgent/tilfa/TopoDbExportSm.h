@@ -6,8 +6,8 @@
 #include "platform/kiv/StateMachine.h"
 
 namespace MplsAgent::TiLfa {
-// Follows the topologies that one IGP exports for one address family, and keeps the microloop validation of each in a
-// table. Where several exports name the same topology, the table has that of one of them for as long as one is left.
+// Follows the topologies that one IGP exports for one address family, and keeps the MicroloopValidationConfig of each
+// in mvConfigMemtabTable. Where several exports name the same topology, the table has the config of one of them.
 class TopoDbExportSm final : public Kiv::StateMachine {
  public:
   TopoDbExportSm(Ptr<Kiv::EntityManager> entityManager, Ptr<const Kiv::Dir> topoDbExportDir, Cspf::IgpSource igp,

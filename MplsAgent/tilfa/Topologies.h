@@ -7,7 +7,7 @@ namespace MplsAgent::TiLfa {
 
 // The topology in which an IGP has found a route; none for a route of any other type.
 Cspf::TopoId getTopoId(Routing::Fib::RouteType routeType, uint32_t instance, uint32_t topoWord);
-// That of an adjacency of IS-IS; none without a level. Level 3 is both, and counts as the first.
+// The topology of an IS-IS adjacency; none without a level. An adjacency of both levels (3) counts for level 1.
 Cspf::TopoId getAdjacencyTopoId(uint8_t level, uint32_t instance);
 
 // Which interfaces are being checked for microloops, for each topology of one IGP and address family.

@@ -5,11 +5,12 @@
 
 namespace MplsAgent::TiLfa {
 
-// Takes over the table of backup tunnels from an earlier run, and gives its writer to the SrContext.
+// Takes over the table of backup tunnels from an earlier run, and puts its writer, the DedupTunnelTable, into the
+// SrContext.
 //
 // All packets of a protected route go through its tunnel, and the hardware forwards by the routes of the earlier run
-// until they are written again. So its tunnels stay at the end of the agent. The next run gives no new tunnel one of
-// their numbers, and removes them with the other leftovers, or as soon as MPLS is off.
+// until they are written again. So the tunnels stay when the agent ends. The next run gives none of their numbers to a
+// new tunnel, and removes them a minute after its start, or as soon as MPLS is off.
 class TunnelTableSm final : public Kiv::StateMachine {
  public:
   struct Inputs {
