@@ -23,17 +23,17 @@
 // What concerns many FECs at once is done in slices of the event loop: the start, an exchanged binding table, a change
 // of the router behind a next hop or of MPLS on an interface. Until its turn, a FEC keeps its former state.
 //
-// For LDP, FecForwardingInfoSm and EntropyLabelSm say beside this whether the routers of a FEC take an entropy label.
-// DownstreamMappingAvailSm tells other agents which sources have a label for a FEC.
+// For LDP, FecForwardingInfoSm and EntropyLabelSm publish whether the next routers of a FEC take an entropy label.
+// DownstreamMappingAvailSm publishes for which sources a next router has sent a label for a FEC.
 
 namespace MplsAgent {
 
 // Keeps the FecConfigs of a label source.
 //
 // A source with a requiredFlag (LfibGenTraits) shares a large local binding table with other sources, but makes routes
-// only for bindings that have the flag. To save memory, it has a FecConfig only for these, and for bindings whose FEC
-// one of its peers has a label for. DownstreamMappingAvailSm tells other agents of such a label, and they set the flag
-// only after that.
+// only for bindings that have the flag. To save memory, it has a FecConfig only for these, and for FECs for which one
+// of its peers has sent a label: DownstreamMappingAvailSm tells other agents of that label, and they set the flag only
+// afterwards.
 //
 // Makes and removes no FecConfig before config->intfIpToId() is set, nor while there is no local label binding table.
 // All FecConfigs stay when the machine ends.

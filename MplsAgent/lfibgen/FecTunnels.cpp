@@ -125,7 +125,7 @@ void FecTunnels::handleCleanupTimer() {
 
 void FecTunnels::handleDelete() {
   if (replaced()) return;
-  if (isLdp()) return prefix_.table->entryDelAll();  // only the source LDP writes this table
+  if (isLdp()) return prefix_.table->entryDelAll();  // no other label source has tunnels in this table
   for (const auto& table : {prefix_.table, flexAlgo_.table}) {
     if (!table) continue;
     for (const Entry& entry : table->entry())

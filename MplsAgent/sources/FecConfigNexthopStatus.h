@@ -17,7 +17,7 @@ struct FecConfigNexthopStatus {
   bool operator==(const FecConfigNexthopStatus&) const = default;
 };
 
-// What one resolver says of the FECs of a label source. A FEC to which it knows no way takes no room.
+// What one resolver says of the FECs of a label source. A FEC to which it knows no way has no entry.
 class FecConfigNexthopStatusMap final : public Kiv::Entity {
   KIV_MAP(Mpls::FwdEqvClass, FecConfigNexthopStatus, fecConfig)
 };

@@ -8,7 +8,7 @@
 
 namespace MplsAgent {
 
-// Finds the TI-LFA backups of an IGP's adjacency segments, and says when one may have changed.
+// Finds the TI-LFA backups of an IGP's adjacency segments, and calls review() when one may have changed.
 //
 // tilfa/ has chosen a repair path for the segment, which ends at the Q node. From there the packet needs one more
 // label. For an adjacency of this router that is the Q node's label for the neighbour's node segment: the link is lost,

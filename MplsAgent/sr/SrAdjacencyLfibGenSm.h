@@ -10,8 +10,9 @@ namespace MplsAgent {
 
 // Keeps a label route for each adjacency segment of one IGP, in the IGP's adjacency LFIB of the segment's family.
 //
-// Whatever changes only puts segments up for review. A review finds the vias (AdjacencyVias.h), for a single one a
-// backup (AdjacencyBackups.h), writes the route, and notes on which adjacency of the FIB and which next hops it rests.
+// A change only puts the segments that it concerns into a queue. Their review finds the vias (AdjacencyVias.h), for a
+// single via a backup (AdjacencyBackups.h), writes the route, and notes which adjacency of the FIB and which next hops
+// it depends on.
 //
 // A route stays as it is while its segment is not `initialized` and while the FIB lacks its adjacency. A route with a
 // backup also stays when the neighbour behind its next hop is no longer known, until the segment has another next hop

@@ -13,7 +13,7 @@ namespace MplsAgent {
 // withdrawn, and so are the IGP's tunnels.
 //
 // What an earlier run has left of an IGP that doesn't come up is withdrawn too, but only a minute after the start: the
-// IGP may still be on its way, and until then others forward by it.
+// IGP may still be on its way, and until then other agents go on using what is published.
 class SrPublishedTablesSm final : public Kiv::StateMachine {
  public:
   SrPublishedTablesSm(const SrIgpMplsSource& igp, Ptr<const SrContext> srContext, AgentBase::Mounts memtab,

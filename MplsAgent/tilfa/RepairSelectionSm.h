@@ -28,7 +28,7 @@ class RepairSelectionSm : public Kiv::StateMachine {
   // Chooses the segment's repair and writes it down.
   virtual void select(const SegmentKey& key) = 0;
   virtual bool isPrimaryPathIntfPresentInMvConfig(const SegmentKey& key) const = 0;
-  // Each kind of segment tells of a request in its own words.
+  // The trace has another text for each kind of segment.
   virtual void tracePathKey(const Cspf::PathKey& pathKey) const = 0;
 
   void handlePathConfigInfo(const SegmentKey& key);
