@@ -37,7 +37,11 @@ MplsAgentRoot::MplsAgentRoot(Ptr<const RootContext> context, bool ssoGracefulRes
       ssoStagesHelper_(std::move(ssoStagesHelper)),
       runnabilityTask_(this, ctx_->scheduler, "runnabilityTask", [this] { updateRunnability(); }),
       ssoGrDoneTimer_(this, ctx_->scheduler, "ssoGrDoneTimer", [this] { removeGrSm(); }),
-      sweepLimitTimer_(this, ctx_->scheduler, "sweepLimitTimer", [this] { ctx_->sweepGate->open(); }),
+      sweepLimitTimer_(this, ctx_->scheduler, "sweepLimitTimer",
+                       [this] {
+                         ctx_->sweepGate->open();
+                         handleSsoGrDone();
+                       }),
       labelSources_(ctx_, grState_) {
   grState_->ssoGracefulRestartIs(ssoGracefulRestart);
   watch<MplsGrState::ssoGrDoneAttr>(grState_, [this] { handleSsoGrDone(); });
@@ -131,11 +135,12 @@ void MplsAgentRoot::gracefulRestartSetup() {
 }
 
 // Opens the sweep gate when both stages are complete and the FIB has settled. The stages don't always wait for the FIB,
-// but label routes whose next hops come from there are incomplete without it. grSm_ goes in a later turn, because its
-// machines are still at work inside this notice.
+// but label routes whose next hops come from there are incomplete without it. After kSweepLimit it no longer matters.
+// grSm_ goes in a later turn, because its machines are still at work inside this notice.
 void MplsAgentRoot::handleSsoGrDone() {
   TRACE_HANDLER();
-  if (!grState_->ssoGrDone() || !grState_->routeStatusReady() || !grState_->forwardingStatusReady()) return;
+  const bool fibReady = grState_->routeStatusReady() && grState_->forwardingStatusReady();
+  if (!grState_->ssoGrDone() || (!fibReady && sweepLimitTimer_.taskScheduled())) return;
   sweepLimitTimer_.stopTimerTask();
   ctx_->sweepGate->open();
   ssoGrDoneTimer_.scheduleTask();

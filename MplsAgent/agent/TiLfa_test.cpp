@@ -493,6 +493,18 @@ TEST_P(TiLfaFailureTest, ARouteNamesNoAdjacencyThatIsNotThereYet) {
   EXPECT_EQ(settledWay(kToR3), "forward over adjacency 45");
 }
 
+TEST_P(TiLfaFailureTest, ARouteOverAnRsvpTunnelNamesItsAdjacency) {
+  igp.fastRerouteIs(false);
+  igp.hardware->lfibOptimizationSupportedIs(true);
+  igp.igp.globalBlockIs(igp.router(2), {100000, 1000});
+  EXPECT_EQ(settledWay(kToR3), "forward over adjacency 41");
+  igp.fib.adjacencyIs({.fecId = {45}, .via = {{igp.toR4.nextHop, igp.toR4.intf, Zonet::MplsLabel(777)}}});
+  igp.igp.routeIs(r3, {45});
+  settle();
+  igp.fib.adjacencyDel(igp.overR2);
+  EXPECT_EQ(settledWay(kToR3), GetParam() == Mpls::Protocol::ospf ? "forward over adjacency 45" : "no route");
+}
+
 TEST_F(TiLfaTest, AnotherRoutersProtectedAdjacencyOutlastsTheNeighbourThatIsPassedBy) {
   constexpr uint32_t kRemote = 100336;
   const Mpls::SegmentRouting::AdjacencySegmentKey key{{336}};
@@ -510,7 +522,7 @@ TEST_F(TiLfaTest, AnotherRoutersProtectedAdjacencyOutlastsTheNeighbourThatIsPass
   leave();
   ring.cspf.resultIs(ring.result(11, {6}));
   EXPECT_EQ(settledWay(kRemote), repaired);
-  ring.fib.adjacencyIs(ring.overR2, {});
+  ring.fib.adjacencyIs({.fecId = ring.overR2, .ucmpEligible = true});
   EXPECT_EQ(settledWay(kRemote), repaired);
   ring.fib.adjacencyDel(ring.overR2);
   EXPECT_EQ(settledWay(kRemote), repaired);
@@ -532,9 +544,37 @@ TEST_F(TiLfaTest, AnotherRoutersProtectedAdjacencyOutlastsTheNeighbourThatIsPass
   ring.igp.globalBlockIs(ring.router(2), {200000, 1000});
   EXPECT_EQ(settledWay(kRemote), repaired);
 
+  // What must go at once.
+  ring.igp.tables->globalBlockDel(ring.router(2));
+  runFor(0.1);
+  ring.igp.globalBlockIs(ring.router(2), {200000, 100});
+  runFor(0.1);
+  EXPECT_EQ(way(kRemote), "no route") << "R2 has another use for the label";
+  ring.igp.globalBlockIs(ring.router(2), {200000, 1000});
+  EXPECT_EQ(settledWay(kRemote), repaired);
+  leave();
+  ring.fastRerouteIs(false);
+  runFor(0.1);
+  EXPECT_EQ(way(kRemote), "no route");
+  ring.igp.neighbourIs(ring.toR2, ring.router(2));
+  ring.fastRerouteIs(true);
+  answer(ring);
+  EXPECT_EQ(way(kRemote), repaired);
   leave();
   ring.igp.status->adjacencySegmentDel(key);
-  EXPECT_EQ(settledWay(kRemote), "no route");
+  runFor(0.1);
+  EXPECT_EQ(way(kRemote), "no route");
+}
+
+TEST_F(TiLfaTest, AnAdjacencySegmentFollowsAnAdjacencyThatChangesWhileItsTunnelComes) {
+  ring.igp.adjacencySegmentIs(
+      {{336}}, {.owner = ring.router(3), .neighbour = ring.router(6), .fecId = ring.overR2, .protection = Mode::link});
+  const Mpls::FibVia neighbourOnTheLan{Zonet::IpGenAddr("198.51.100.3"), ring.toR2.intf};
+  ring.igp.neighbourIs(neighbourOnTheLan, ring.router(4));
+  const auto reader = Testbed::onChange<Tunnel::TunnelTable::TiLfaTunnelTable::entryAttr>(
+      backups, [&] { ring.fib.adjacencyIs(ring.overR2, {neighbourOnTheLan}); });
+  protectR3(ring);
+  EXPECT_EQ(way(100336), "pop, then 400336 on Ethernet1 or 400035/5056/600336 on Ethernet4");
 }
 
 // So many prefixes of R3, each with a request and a tunnel of its own. Collections of more than 1,000 members are
@@ -614,6 +654,16 @@ TEST_P(TiLfaEndsTest, NoRouteLosesItsTunnelWhileTheAgentIsAwayOrStarts) {
       ASSERT_NE(way(kLink), "missing tunnel");
     } while (runNext());
     expectProtected();
+  }
+}
+
+TEST_P(TiLfaEndsTest, ManyCrashesLeaveTheTunnelsOfOneRun) {
+  for (int i = 0; i < 5; ++i) {
+    crash();
+    start();
+    runFor(1);
+    answer(ring);
+    EXPECT_LE(backups->entrys(), 2 * (GetParam() + 2));
   }
 }
 

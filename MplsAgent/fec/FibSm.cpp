@@ -123,11 +123,10 @@ void FibSm::handleFec(FecConfig& fecConfig) {
   doUpdateFecVias(fecConfig, oldFecId, oldMetricPref);
 }
 
-// False when the adjacency has no vias that the FEC could take.
-static bool updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec& adjacency) {
+static void updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec& adjacency) {
   TRACE_HANDLER("route: {}, fecVia: {}", fecConfig.fwdEqvClass(), adjacency.fecId);
   const auto vias = primaryFibVias(adjacency);
-  if (!vias) return false;
+  if (!vias) return;
   if (fecConfig.keepsLostRouter()) {  // FecConfigSm looks up the router again for a via that is added again
     fecConfig.keepsLostRouterIs(false);
     fecConfig.viaAllIntfDelAll();
@@ -136,20 +135,20 @@ static bool updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec&
   for (const Mpls::FibVia& via : fecConfig.viaAllIntf())
     if (!vias->contains(via)) fecConfig.viaAllIntfDel(via);
   TRACE_DECISION("Setting adjFecId: {}", adjacency.fecId);
-  return true;
 }
 
-// Where the new adjacency is missing or has no valid via, the FEC keeps its vias. It then also keeps their adjacency,
-// oldFecId, since an optimised label route names that in place of the vias.
+// While the new adjacency is missing or empty, the FEC keeps its vias. It then also keeps their adjacency, oldFecId,
+// since an optimised label route names that in place of the vias.
 void FibSm::doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const Routing::MetricPref&) {
   const Fec& fec = fecConfig.fwdEqvClass();
   const FecId newFecId = fecConfig.adjFecId();
+  const Memtab::Fib::Fec* adjacency = fib_.adjacencies.findForRoute(fec.prefix().af(), newFecId);
   fecIdInfoTable_->routeIs(fec, newFecId);
   if (!newFecId) {
     fecConfig.viaAllIntfDelAll();
     if (oldFecId) fecChangeNumBump(fecConfig);
-  } else if (const auto* adjacency = fib_.adjacencies.findForRoute(fec.prefix().af(), newFecId)) {
-    if (!updateFecConfigFromFib(fecConfig, *adjacency)) fecConfig.adjFecIdIs(oldFecId);
+  } else if (adjacency && !adjacency->via.empty()) {
+    updateFecConfigFromFib(fecConfig, *adjacency);
     fecChangeNumBump(fecConfig);  // also for equal vias: the adjacency's ucmpEligible may have changed
   } else {
     TRACE_DECISION("newFecId doesn't exist");

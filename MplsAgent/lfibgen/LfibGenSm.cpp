@@ -251,8 +251,9 @@ void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLa
 // is likely to have failed. Until the IGP gives the FEC a new route, the tunnel takes the packets around the neighbour;
 // a route without the tunnel would lose them.
 bool LfibGenSm::hasLostProtectedHop(const FecConfig& fecConfig) {
+  if (!fecConfig.repairTunnel()) return false;
   const FecConfig::Vias vias = fecConfig.via();
-  if (!fecConfig.repairTunnel() || vias.size() != 1) return false;
+  if (vias.size() != 1) return false;
   const Tunnel::TunnelTable::MplsVia& primary = fecConfig.repairTunnel()->tunnelEntry().via;
   return vias[0].nextHop == primary.nextHop && vias[0].intf == primary.intf &&
          (fecConfig.keepsLostRouter() || !fecConfig.downstreamLsrMappingAvail());

@@ -20,10 +20,11 @@ static const char* reason(Mpls::LFib::Source source, bool held, Mpls::LFib::Sour
 }
 
 LfibMemtabMergeSm::LfibMemtabMergeSm(const Ptr<const LfibMemtabInput>& lfibInput, Ptr<LfibStatus> lfib,
-                                     Ptr<const Mpls::Config> mplsConfig, Ptr<Zok::TaskScheduler> scheduler)
+                                     Ptr<const Mpls::Config> mplsConfig, const Ptr<Zok::TaskScheduler>& scheduler)
     : lfib_(std::move(lfib)),
       mplsConfig_(std::move(mplsConfig)),
-      walks_(this, std::move(scheduler), "LfibMemtabMergeSm") {
+      walks_(this, scheduler, "LfibMemtabMergeSm"),
+      withdrawals_(this, scheduler, "LfibMemtabMergeSm-withdrawals") {
   watch<Mpls::Config::labelPhpModeAttr>(mplsConfig_, [this] { handleLabelPhpMode(); });
   followEach<LfibMemtabInput::lfibAttr>(lfibInput, [this](Source source, const Ptr<const LfibStatus>& now,
                                                           const Ptr<const LfibStatus>&) {
@@ -48,39 +49,43 @@ void LfibMemtabMergeSm::handleLfibSource(Source source, const Ptr<const LfibStat
   if (input(source)) withdraw(source);
   inputs_[static_cast<size_t>(source)] = now;
   if (!now) return;
-  // Whoever follows a route from then on finds all of it.
-  walks_.add(now->dot1qTagToVlanColl(),
-             [this, source](const auto& entry) { handleDot1qTagToVlanColl(source, entry.kivKey()); });
-  LfibStatus::viaTables([&]<class Table>() {
-    walks_.add(Table::of(*now), [this, source](const auto& via) { handleLfibVia(source, via.key()); });
-  });
-  walks_.add(now->viaSet(), [this, source](const auto& viaSet) { handleLfibViaSet(source, viaSet.key()); });
-  walks_.add(now->lfibRoute(), [this, source](const auto& route) { handleLfibRoute(source, route.key()); });
+  // When the LFIB goes before these walks are through, they leave the rest to withdraw(), which begins with the routes.
+  const auto copy = [&](const auto& members, auto handle) {
+    walks_.add(members, [=, this, lfib = now.get()](const auto& entry) {
+      if (input(source) == lfib) handle(entry);
+    });
+  };
+  copy(now->dot1qTagToVlanColl(), [=, this](const auto& entry) { handleDot1qTagToVlanColl(source, entry.kivKey()); });
+  LfibStatus::viaTables(
+      [&]<class Table>() { copy(Table::of(*now), [=, this](const auto& via) { handleLfibVia(source, via.key()); }); });
+  copy(now->viaSet(), [=, this](const auto& viaSet) { handleLfibViaSet(source, viaSet.key()); });
+  copy(now->lfibRoute(), [=, this](const auto& route) { handleLfibRoute(source, route.key()); });
 }
 
 // What has come from the source is found by walks through the whole merged LFIB. Until they begin, they serve every
 // source that goes, however often.
 void LfibMemtabMergeSm::withdraw(Source source) {
-  if (withdrawn_.none()) walks_.then([this] { walkOverWithdrawn(); });
+  if (withdrawn_.none()) withdrawals_.then([this] { walkOverWithdrawn(); });
   withdrawn_.set(static_cast<size_t>(source));
 }
 
 // Looks again at everything that has come from these sources. Their former LFIBs may have changed since, so they are no
-// guide. The routes come first: a label's route may move to another source, and must not lose its vias before.
+// guide. The routes come first: a label's route may move to another source, and must not lose its vias before. So a
+// source that goes again meanwhile is left to the next walks.
 void LfibMemtabMergeSm::walkOverWithdrawn() {
   sought_ = std::exchange(withdrawn_, {});
-  const auto isSought = [this](Source source) { return sought_[static_cast<size_t>(source)]; };
-  walks_.add(lfib_->lfibRoute(), [=, this](const auto& route) {
+  const auto isSought = [this](Source source) { return (sought_ & ~withdrawn_)[static_cast<size_t>(source)]; };
+  withdrawals_.add(lfib_->lfibRoute(), [=, this](const auto& route) {
     if (isSought(route.source)) handleLfibRoute(route.source, route.key());
   });
-  walks_.add(Kiv::MapRange<Mpls::RouteKey, Source>(mismatched_), [=, this](const auto& entry) {
+  withdrawals_.add(Kiv::MapRange<Mpls::RouteKey, Source>(mismatched_), [=, this](const auto& entry) {
     if (isSought(entry.value)) handleLfibRoute(entry.value, entry.k);
   });
-  walks_.add(lfib_->viaSet(), [=, this](const auto& viaSet) {
+  withdrawals_.add(lfib_->viaSet(), [=, this](const auto& viaSet) {
     if (isSought(viaSet.key().source)) handleLfibViaSet(viaSet.key().source, viaSet.key());
   });
   LfibStatus::viaTables([&]<class Table>() {
-    walks_.add(Table::of(*lfib_), [=, this](const auto& via) {
+    withdrawals_.add(Table::of(*lfib_), [=, this](const auto& via) {
       if (isSought(via.key().source)) handleLfibVia(via.key().source, via.key());
     });
   });
@@ -88,7 +93,7 @@ void LfibMemtabMergeSm::walkOverWithdrawn() {
   for (size_t number = 0; number < kSources; ++number) {
     const auto source = static_cast<Source>(number);
     if (!isSought(source)) continue;
-    walks_.add(dot1qKeys_->values(source), [this, source](const LfibDot1qTagToVlanKey& key) {
+    withdrawals_.add(dot1qKeys_->values(source), [this, source](const LfibDot1qTagToVlanKey& key) {
       lfib_->dot1qTagToVlanCollDel(key);
       handleDot1qTagToVlanColl(source, key);
     });
@@ -113,7 +118,11 @@ void LfibMemtabMergeSm::handleLfibRoute(Source source, const Mpls::RouteKey& key
                  route ? "" : ", not found", static_cast<unsigned>(active));
 
   mismatched_.take(key);
-  if (route && route->source == active) return lfib_->lfibRouteIs(*route);
+  if (route && route->source == active) {
+    const Mpls::LfibRoute winner = *route;
+    if (!lfib_->viaSetHas(winner.viaSetKey) && copyWay(active, winner.viaSetKey)) return handleLfibRoute(source, key);
+    return lfib_->lfibRouteIs(winner);
+  }
   if (route) {
     TRACE_AT(1, "source mismatch: {} / {}", route->source, active);
     mismatched_.insert({key, active});
@@ -126,6 +135,17 @@ Mpls::LFib::Source LfibMemtabMergeSm::activeSource(const Mpls::RouteKey& key) co
   if (const Mpls::LfibRoute* route = LfibStatus::lfibRouteAttr::read(*lfib_, key)) return route->source;
   const auto* mismatch = mismatched_.find(key);
   return mismatch ? mismatch->value : Source::none;
+}
+
+// For a label that falls to a source whose LFIB is still being copied: the route must not come before its via set.
+// Returns whether that is there now.
+bool LfibMemtabMergeSm::copyWay(Source source, const Mpls::LfibViaSetKey& key) {
+  const auto viaSet = input(source)->viaSetFind(key);
+  if (!viaSet) return false;
+  for (const Mpls::LfibViaKey& via : viaSet->viaKey()) handleLfibVia(source, via);
+  for (const Mpls::LfibViaKey& via : viaSet->backupViaKey()) handleLfibVia(source, via);
+  handleLfibViaSet(source, key);
+  return lfib_->viaSetHas(key);
 }
 
 void LfibMemtabMergeSm::handleLfibViaSet(Source source, const Mpls::LfibViaSetKey& key) {

@@ -27,7 +27,7 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
  public:
   // Writes `lfib`, and nobody else does.
   LfibMemtabMergeSm(const Ptr<const LfibMemtabInput>& lfibInput, Ptr<Mpls::LfibStatus> lfib,
-                    Ptr<const Mpls::Config> mplsConfig, Ptr<Zok::TaskScheduler> scheduler);
+                    Ptr<const Mpls::Config> mplsConfig, const Ptr<Zok::TaskScheduler>& scheduler);
 
  private:
   using Source = Mpls::LFib::Source;
@@ -37,6 +37,7 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
   void handleLfibSource(Source source, const Ptr<const Mpls::LfibStatus>& now);
   void handleLabelPhpMode();
   void handleLfibRoute(Source source, const Mpls::RouteKey& key);
+  bool copyWay(Source source, const Mpls::LfibViaSetKey& key);
   void handleLfibViaSet(Source source, const Mpls::LfibViaSetKey& key);
   void handleLfibVia(Source source, const Mpls::LfibViaKey& key);
 
@@ -60,7 +61,7 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
   // Labels without a merged route although sources have one: the lowest-numbered one's names another source.
   Kiv::Map<Mpls::RouteKey, Source> mismatched_;
   const Ptr<Dot1qKeys> dot1qKeys_ = Lumo::make<Dot1qKeys>("dot1qKeys");  // that have come from each
-  Zok::WalkQueue walks_;
+  Zok::WalkQueue walks_, withdrawals_;
 };
 
 }  // namespace MplsAgent

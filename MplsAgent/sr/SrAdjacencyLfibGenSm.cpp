@@ -33,9 +33,7 @@ SrAdjacencyLfibGenSm::SrAdjacencyLfibGenSm(const Ptr<Zok::TaskScheduler>& schedu
       backups_(Kiv::machine<AdjacencyBackups>(srIgpCtx_, srContext,
                                               [this](const Key& key) { handleAdjacencySegment(key); })),
       review_(this, scheduler, "SrAdjacencyLfibGenSm", [this](const Key& key) { processAdjacencySegment(key); }),
-      lostSrgbs_(
-          this, scheduler, "SrAdjacencyLfibGenSm-lostSrgbs",
-          [this](const Mpls::RouterId&) { reviewSegmentsThatReadSrgbs(); }, kLostSrgbDelay),
+      lostSrgbTask_(this, scheduler, "SrAdjacencyLfibGenSm-lostSrgb", [this] { reviewSegmentsThatReadSrgbs(); }),
       walks_(this, scheduler, "SrAdjacencyLfibGenSm") {
   watchSegments();
   watch<CorestoreStatus::srgbAttr>(corestoreStatus_, [this] { handleLocalLabelRange(); });
@@ -115,7 +113,6 @@ void SrAdjacencyLfibGenSm::handleLocalLabelRange() {
 void SrAdjacencyLfibGenSm::handlePeerLabelRange(const Mpls::RouterId& router) {
   TRACE_HANDLER(router);
   TRACE_DECISION("new label {}", memtabStatus_->globalBlock(router).labelRange);
-  if (!memtabStatus_->globalBlockHas(router)) lostSrgbs_.add(router);
   reviewSegmentsThatReadSrgbs();
 }
 
@@ -177,6 +174,10 @@ void SrAdjacencyLfibGenSm::addRoute(const Segment& segment) {
     TRACE_DECISION("null label, index out of range, skip processing for sid: .{}", key.sid.number);
     return;
   }
+  if (segment.fecId()) {  // before it is read, so that no change of it is missed
+    TRACE_DECISION("fecId: {}", segment.fecId());
+    fecAdjSegment_.linkIs(key, segment.fecId());
+  }
   const AdjacencyVias vias = viasOf(segment);
   for (const Zonet::IpGenAddr& nextHop : vias.dependsOn) {
     TRACE_DECISION("nextHop: {}", nextHop);
@@ -189,16 +190,12 @@ void SrAdjacencyLfibGenSm::addRoute(const Segment& segment) {
   // A reader of the tunnel table may have changed the SRGB when the backup's tunnel came. The segment is then in
   // review_ again.
   if (label != corestoreStatus_->srgb().label(key.sid)) return;
-  if (segment.fecId()) {
-    TRACE_DECISION("fecId: {}", segment.fecId());
-    fecAdjSegment_.linkIs(key, segment.fecId());
-    if (!backup && !fecExists(segment.fecId())) {
-      TRACE_DECISION("FEC doesnt exist");
-      return;
-    }
+  if (segment.fecId() && !backup && !fecExists(segment.fecId())) {
+    TRACE_DECISION("FEC doesnt exist");
+    return;
   }
   if (!vias.viaSet) {
-    if (hasLostProtectedHop(key, vias))
+    if (outlastsItsNeighbour(segment, vias))
       TRACE_DECISION("protected next hop lost");
     else
       delRoute(key);
@@ -211,15 +208,25 @@ void SrAdjacencyLfibGenSm::addRoute(const Segment& segment) {
   getLfibWriter(key.af()).lfibRouteIs(buildRoute(segment, label, vias, backup));
 }
 
-// True for a segment of another router that still has the next hop that its route's tunnel protects, while the
-// neighbour behind that next hop is no longer known, or has just lost its SRGB.
-bool SrAdjacencyLfibGenSm::hasLostProtectedHop(const Key& key, const AdjacencyVias& vias) const {
-  const Route* route = routes_.find(key);
-  if (!route || !route->dedupTiLfaTunnel) return false;
+// True while another router's segment is protected, and still has the next hop that its route's tunnel protects, but
+// the neighbour there is no longer known. If only its SRGB has gone, this holds for kLostSrgbDelay.
+bool SrAdjacencyLfibGenSm::outlastsItsNeighbour(const Segment& segment, const AdjacencyVias& vias) {
+  const bool fastReroute = segment.key().isIpv6 ? corestoreStatus_->v6FrrEnabled() : corestoreStatus_->v4FrrEnabled();
+  Route* route = routes_.find(segment.key());
+  if (!fastReroute || segment.protectionMode() == Mpls::SegmentRouting::FrrProtectionMode::none || !route ||
+      !route->dedupTiLfaTunnel)
+    return false;
   const Tunnel::TunnelTable::MplsVia& primary = route->dedupTiLfaTunnel->tunnelEntry().via;
+  if (!std::ranges::count(vias.dependsOn, primary.nextHop)) return false;
   const Mpls::RouterId neighbour =
       corestoreStatus_->routerIdFromVia({.nextHop = primary.nextHop, .intf = primary.intf});
-  return std::ranges::count(vias.dependsOn, primary.nextHop) && (!neighbour || lostSrgbs_.has(neighbour));
+  if (!neighbour) return true;
+  if (memtabStatus_->globalBlockHas(neighbour)) return false;
+  const Kiv::Seconds now = lostSrgbTask_.taskScheduler()->currentTime();
+  route->end = std::min(route->end, now + kLostSrgbDelay);
+  if (route->end <= now) return false;
+  lostSrgbTask_.scheduleTaskLowestDelay(route->end - now);
+  return true;
 }
 
 void SrAdjacencyLfibGenSm::delRoute(const Key& key) {
@@ -242,7 +249,7 @@ bool SrAdjacencyLfibGenSm::fecExists(FecId fecId) const {
   const bool plain = fecId.value < FecId::tunnelIdToFecId(0).value;
   if (!fecId.isValid() || (!plain && !adjacencies_.forwardingGenStatus)) return false;
   const Memtab::Fib::Fec* fec = adjacencies_.find(fecId);
-  return fec && *fec != Memtab::Fib::Fec{fecId};
+  return fec && !fec->via.empty();
 }
 
 bool SrAdjacencyLfibGenSm::adjSegFecHasUcmpEligible(const Segment& segment) const {

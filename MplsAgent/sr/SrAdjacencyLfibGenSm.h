@@ -35,6 +35,7 @@ class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
     Key k;
     Zonet::MplsLabel label;
     Ptr<const TiLfa::DedupTunnel> dedupTiLfaTunnel;
+    Kiv::Seconds end = Kiv::kNever;  // when the route goes, as its neighbour has no SRGB any more
     const Key& key() const { return k; }
   };
 
@@ -55,7 +56,7 @@ class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
   void processAdjacencySegment(const Key& key);
   void addRoute(const Segment& segment);
   void delRoute(const Key& key);
-  bool hasLostProtectedHop(const Key& key, const AdjacencyVias& vias) const;
+  bool outlastsItsNeighbour(const Segment& segment, const AdjacencyVias& vias);
   AdjacencyVias viasOf(const Segment& segment) const;
   bool fecExists(FecId fecId) const;
   bool adjSegFecHasUcmpEligible(const Segment& segment) const;
@@ -77,7 +78,7 @@ class SrAdjacencyLfibGenSm final : public Kiv::StateMachine {
   // By address alone, which is all that a next hop over a tunnel has in common with its entry in nhIpTable.
   Kiv::TwoWayRelation<Key, Zonet::IpGenAddr> nexthopAdjSegment_{"nexthopAdjSegment"};
   Zok::ReviewQueue<Key> review_;
-  Zok::ReviewQueue<Mpls::RouterId> lostSrgbs_;  // the routers that have lost their SRGB in the last 5 s
+  Zok::TimerTask lostSrgbTask_;  // due at the first Route::end
   Zok::WalkQueue walks_;
 };
 

@@ -17,19 +17,18 @@ DedupTunnelTable::DedupTunnelTable(Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tu
     : tunnelTable_(std::move(tunnelTable)),
       cleanup_(std::move(cleanup)),
       dedupTable_([this](const DedupTunnel& tunnel) { handleRemove(tunnel); }) {
-  for (const auto& entry : tunnelTable_->entry()) {
-    staleTunnels_.insert(entry.tunnelId);
-    handleLeftover(entry.tunnelId);
-  }
+  for (const auto& entry : tunnelTable_->entry()) staleTunnels_.insert(entry.tunnelId);
+  skipNumbersOf(staleTunnels_);
 }
 
-void DedupTunnelTable::removeStaleTunnels() {
-  TRACE_DECISION("Delete all tunnels from the TI-LFA tunnel table");
-  for (const TunnelId tunnelId : std::exchange(staleTunnels_, {})) remove(tunnelId);
+void DedupTunnelTable::skipNumbersOf(const TunnelIds& inUse) {
+  for (const TunnelId tunnelId : inUse) idAllocator_.skipPast(static_cast<uint32_t>(tunnelId.index()));
 }
 
-void DedupTunnelTable::handleLeftover(TunnelId tunnelId) {
-  if (tunnelId.tunnelType() == TunnelType::tiLfaTunnel_) idAllocator_.skipPast(static_cast<uint32_t>(tunnelId.index()));
+void DedupTunnelTable::removeStaleTunnels(const TunnelIds& inUse) {
+  TRACE_DECISION("Delete all tunnels from the TI-LFA tunnel table but {} in use", inUse.size());
+  for (const TunnelId tunnelId : std::exchange(staleTunnels_, {}))
+    inUse.contains(tunnelId) ? void(staleTunnels_.insert(tunnelId)) : remove(tunnelId);
 }
 
 Ptr<const DedupTunnel> DedupTunnelTable::dedup(const TiLfaTunnelTableEntry& entry) {

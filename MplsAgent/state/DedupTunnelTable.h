@@ -40,11 +40,13 @@ class DedupTunnelTable final : public Lumo::Object {
 
   // The tunnel with the entry's vias; it is in the table when this returns.
   Ptr<const DedupTunnel> dedup(const TiLfaTunnelTableEntry& entry);
-  // A route or a tunnel that an earlier run has published still leads into this tunnel, so no new tunnel may get its
-  // number. Ignores tunnels that are not of TI-LFA.
-  void handleLeftover(Tunnel::TunnelTable::TunnelId tunnelId);
-  // Removes the tunnels that an earlier run has left in the table, and those that have become stale since.
-  void removeStaleTunnels();
+  using TunnelIds = std::set<Tunnel::TunnelTable::TunnelId>;
+  // No new tunnel gets the number of one of these: something that an earlier run has published still leads into them.
+  void skipNumbersOf(const TunnelIds& inUse);
+  // Stale are the tunnels that an earlier run has left in the table, and those that have become so since. Removes them,
+  // but for those in use.
+  void removeStaleTunnels(const TunnelIds& inUse = {});
+  bool hasStaleTunnels() const { return !staleTunnels_.empty(); }
   // For the end of the agent: from now on a tunnel stays in the table when its last reference goes.
   void disownTunnels() { dedupTable_.disownAll(); }
 
@@ -55,7 +57,7 @@ class DedupTunnelTable final : public Lumo::Object {
 
   const Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable_;
   const Ptr<const LfibSplitCleanup> cleanup_;
-  std::set<Tunnel::TunnelTable::TunnelId> staleTunnels_;
+  TunnelIds staleTunnels_;
   Zok::NumAllocator idAllocator_{0xffffffff};
   Zok::DedupPool<DedupTunnel> dedupTable_;
 };

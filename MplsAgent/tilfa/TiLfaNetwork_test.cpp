@@ -344,7 +344,7 @@ class Scenario : Dice {
   void settleAndCheck(Cases& met) {
     network_.runFor(0.3);
     for (Node node = 0; node < network_.size(); ++node) write(node, answers(network_, node));
-    network_.runFor(61);  // what a crash has left goes after a minute
+    network_.runFor(66);  // by then, what a crash has left has gone
     for (Node node = 0; node < network_.size() && !testing::Test::HasFailure(); ++node) {
       Judge(network_, node, met).checkAll();
       for (const uint64_t id : std::exchange(namedAtCrash_[node], {}))

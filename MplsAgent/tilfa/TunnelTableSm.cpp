@@ -3,6 +3,11 @@
 namespace MplsAgent::TiLfa {
 
 using Tunnel::TunnelTable::IgpTunnelTable;
+using Tunnel::TunnelTable::TunnelId;
+using Tunnel::TunnelTable::TunnelType;
+
+// The other sweeps come first. They remove the label routes and the IGPs' tunnels that still lead into backup tunnels.
+static constexpr Kiv::Seconds kDelay = Zok::kSweepDelay + 5;
 
 TunnelTableSm::TunnelTableSm(Inputs inputs, Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tiLfaTunnelTable,
                              Ptr<SrContext> srContext, Ptr<Zok::TaskScheduler> scheduler, Ptr<Zok::SweepGate> sweepGate)
@@ -10,14 +15,16 @@ TunnelTableSm::TunnelTableSm(Inputs inputs, Ptr<Tunnel::TunnelTable::TiLfaTunnel
       tunnels_(Lumo::make<DedupTunnelTable>(std::move(tiLfaTunnelTable), in_.cleanup)),
       srContext_(std::move(srContext)),
       staleTunnelsTask_(this, std::move(scheduler), std::move(sweepGate), "TiLfaStaleTunnelsTask",
-                        [this] { tunnels_->removeStaleTunnels(); }) {
+                        [this] { sweep(); }) {
   watch<Mpls::Config::mplsRoutingAttr>(in_.mplsConfig, [this] { handleMplsRouting(); });
 }
 
 void TunnelTableSm::handleInitialized() {
-  skipNumbersInUse();
+  const DedupTunnelTable::TunnelIds inUse = tunnelsInUse();
+  tunnels_->skipNumbersOf(inUse);
+  tunnels_->removeStaleTunnels(inUse);
   srContext_->dedupTiLfaTunnelTableIs(tunnels_);
-  staleTunnelsTask_.start(Zok::kSweepDelay);
+  staleTunnelsTask_.start(kDelay);
   handleMplsRouting();
 }
 
@@ -27,20 +34,28 @@ void TunnelTableSm::handleMplsRouting() {
   tunnels_->removeStaleTunnels();
 }
 
-void TunnelTableSm::skipNumbersInUse() {
-  const auto handleVia = [this](const auto& via) {
-    tunnels_->handleLeftover({Zonet::DynamicTunnelIntfId::tunnelId(via.intf)});
+void TunnelTableSm::sweep() {
+  if (!tunnels_->hasStaleTunnels()) return;
+  tunnels_->removeStaleTunnels(tunnelsInUse());
+  if (tunnels_->hasStaleTunnels()) staleTunnelsTask_.start(kDelay);
+}
+
+DedupTunnelTable::TunnelIds TunnelTableSm::tunnelsInUse() const {
+  DedupTunnelTable::TunnelIds inUse;
+  const auto add = [&](TunnelId tunnelId) {
+    if (tunnelId.tunnelType() == TunnelType::tiLfaTunnel_) inUse.insert(tunnelId);
   };
-  Mpls::LfibStatus::mplsViaAttr::forEach(*in_.transitLfib, handleVia);
-  Mpls::LfibStatus::extFecViaAttr::forEach(
-      *in_.transitLfib, [this](const auto& via) { tunnels_->handleLeftover({via.fecId.tunnelId()}); });
+  const auto addVia = [&](const auto& via) { add({Zonet::DynamicTunnelIntfId::tunnelId(via.intf)}); };
+  Mpls::LfibStatus::mplsViaAttr::forEach(*in_.transitLfib, addVia);
+  Mpls::LfibStatus::extFecViaAttr::forEach(*in_.transitLfib, [&](const auto& via) { add({via.fecId.tunnelId()}); });
   const Tunnel::TunnelTable::TunnelTableMounter mounter(in_.memtab);
   for (const SrIgpMplsSource& igp : kSrIgps)
     for (const auto id : {igp.tunnelTableId, igp.flexAlgoTunnelTableId})
       if (const auto table = Lumo::cast<IgpTunnelTable>(mounter.find(id)))
         IgpTunnelTable::entryAttr::forEach(*table, [&](const auto& entry) {
-          for (const auto& via : entry.via) handleVia(via);
+          for (const auto& via : entry.via) addVia(via);
         });
+  return inUse;
 }
 
 }  // namespace MplsAgent::TiLfa

@@ -10,7 +10,8 @@ namespace MplsAgent::TiLfa {
 //
 // All packets of a protected route go through its tunnel, and the hardware forwards by the routes of the earlier run
 // until they are written again. So the tunnels stay when the agent ends. The next run gives none of their numbers to a
-// new tunnel, and removes them a minute after its start, or as soon as MPLS is off.
+// new tunnel. At its start it removes those into which nothing leads, and then looks again every minute or so until all
+// are gone. When MPLS goes off, they go at once.
 class TunnelTableSm final : public Kiv::StateMachine {
  public:
   struct Inputs {
@@ -26,7 +27,9 @@ class TunnelTableSm final : public Kiv::StateMachine {
   void handleInitialized() override;
   void handleDelete() override { tunnels_->disownTunnels(); }
   void handleMplsRouting();
-  void skipNumbersInUse();
+  void sweep();
+  // The backup tunnels into which a label route in the hardware or a tunnel of an IGP leads.
+  DedupTunnelTable::TunnelIds tunnelsInUse() const;
 
   const Inputs in_;
   const Ptr<DedupTunnelTable> tunnels_;
