@@ -50,7 +50,10 @@ void FecConfigCreationSm::handleFecIdInfo(FecId fecId) {
   TRACE_DECISION("processing fecId: {}", fecId);
   FecIdInfo::Vias vias;
   for (const Mpls::FibVia& via : info->viaAllIntf())
-    if (!mplsRoutingInfo_->mplsRoutingDisabledIntfHas(via.intf)) vias.insert(via);
+    if (!mplsRoutingInfo_->mplsRoutingDisabledIntfHas(via.intf))
+      vias.insert(via);
+    else
+      TRACE_DECISION("fecId: {}, MPLS is off on {}", fecId, via.intf);
   info->viaIs(std::move(vias));
   info->viaChangeNumInc(1);
 }

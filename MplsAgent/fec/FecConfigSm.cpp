@@ -180,7 +180,9 @@ void FecConfigSm::handleViaAllIntfForVia(const Fec& fec, const FibVia& via) {
   else
     nextHopFecs_->linkDel(via.nextHop, fec);
   if (!fecConfig) return;
-  if (fecConfig->viaAllIntfHas(via) && !mplsRoutingInfo_->mplsRoutingDisabledIntfHas(via.intf))
+  const bool mplsOff = mplsRoutingInfo_->mplsRoutingDisabledIntfHas(via.intf);
+  if (mplsOff) TRACE_DECISION("FEC:{}, MPLS is off on {}", fec, via.intf);
+  if (fecConfig->viaAllIntfHas(via) && !mplsOff)
     handleViaAdd(*fecConfig, via);
   else if (fecConfig->viaHas(via))
     handleViaDel(*fecConfig, via);
