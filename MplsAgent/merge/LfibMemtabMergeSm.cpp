@@ -45,7 +45,7 @@ LfibMemtabMergeSm::LfibMemtabMergeSm(const Ptr<const LfibMemtabInput>& lfibInput
 
 void LfibMemtabMergeSm::handleLfibSource(Source source, const Ptr<const LfibStatus>& now) {
   TRACE_HANDLER(source);
-  LUMO_ASSERT(source <= Source::debug);
+  LUMO_ASSERT(static_cast<size_t>(source) < inputs_.size());
   if (input(source)) withdraw(source);
   inputs_[static_cast<size_t>(source)] = now;
   if (!now) return;
@@ -90,7 +90,7 @@ void LfibMemtabMergeSm::walkOverWithdrawn() {
     });
   });
   // If a source is back by then, its entry is copied anew, without the tags that it has dropped meanwhile.
-  for (size_t number = 0; number < kSources; ++number) {
+  for (size_t number = 0; number < Mpls::LFib::kSourceCount; ++number) {
     const auto source = static_cast<Source>(number);
     if (!isSought(source)) continue;
     withdrawals_.add(dot1qKeys_->values(source), [this, source](const LfibDot1qTagToVlanKey& key) {

@@ -51,13 +51,11 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
   static bool isOwn(Source source, Source named);
   void applyPhpMode(Mpls::LfibMplsVia& via) const;
 
-  static constexpr size_t kSources = static_cast<size_t>(Source::debug) + 1;
-
   const Ptr<Mpls::LfibStatus> lfib_;
   const Ptr<const Mpls::Config> mplsConfig_;
-  std::array<Ptr<const Mpls::LfibStatus>, kSources> inputs_;  // by source
+  std::array<Ptr<const Mpls::LfibStatus>, Mpls::LFib::kSourceCount> inputs_;  // by source
   // Sources that have gone: those for which the walks have yet to begin, and those that they look for.
-  std::bitset<kSources> withdrawn_, sought_;
+  std::bitset<Mpls::LFib::kSourceCount> withdrawn_, sought_;
   // Labels without a merged route although sources have one: the lowest-numbered one's names another source.
   Kiv::Map<Mpls::RouteKey, Source> mismatched_;
   const Ptr<Dot1qKeys> dot1qKeys_ = Lumo::make<Dot1qKeys>("dot1qKeys");  // that have come from each

@@ -5,7 +5,8 @@ namespace Mpls {
 
 namespace LFib {
 
-// Who makes label routes. When several claim a label, the lowest number wins. Numbers beyond the list are legal.
+// Who makes label routes. When several claim a label, the lowest number wins. Other agents know the numbers, so a new
+// source goes to the end. Numbers beyond the list are legal.
 KIV_ENUM(Source, uint8_t,  //
          none, ribInjection, staticMpls, staticMulticast, vrfLabel, unused5, bgpL2Evpn, bgpL3Vpn, rsvp, rsvpAlternate,
          pseudowire, ldp, mldp,                                                                             //
@@ -15,6 +16,13 @@ KIV_ENUM(Source, uint8_t,  //
          bgpLu, bgpLuToLdp, ldpToBgpLu, srTePolicy, srP2mp, bgpLuToIsisSr, bgpLinkState, unused33, debug)
 
 constexpr Source SourceInstance(unsigned number) { return static_cast<Source>(number); }
+
+// How many the list has, with `none`.
+inline constexpr unsigned kSourceCount = [] {
+  unsigned count = 1;
+  for (const char* names = kivEnumerators(Source()); *names; ++names) count += *names == ',';
+  return count;
+}();
 
 }  // namespace LFib
 
