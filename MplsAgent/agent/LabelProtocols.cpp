@@ -17,9 +17,15 @@ bool ProtocolStatus::isOn(LabelProtocol protocol) const {
       return true;
     case LabelProtocol::bgpLs:
       return bgpEnabled && toggleBgpLsProducerBgpEpeEnabled();
-    default:
-      return igps.contains(protocol);
+    case LabelProtocol::none:
+    case LabelProtocol::isisV4:
+    case LabelProtocol::isisV6:
+    case LabelProtocol::isisProxy:
+    case LabelProtocol::ospfV4:
+    case LabelProtocol::ospfProxy:
+      break;
   }
+  return igps.contains(protocol);
 }
 
 void LabelProtocols::lfibGenSmSetup(const ProtocolStatus& status) {
