@@ -5,7 +5,19 @@
 
 namespace Testbed {
 
-// Plays an agent that makes its label routes itself, entry by entry:
+// The agents that make their label routes themselves, by the names of their LFIBs.
+inline constexpr std::pair<const char*, Mpls::LFib::Source> kLfibProducers[] = {
+    {"gribi", Mpls::LFib::Source::ribInjection},
+    {"bgpL2Evpn", Mpls::LFib::Source::bgpL2Evpn},
+    {"bgpL3Vpn", Mpls::LFib::Source::bgpL3Vpn},
+    {"rsvp", Mpls::LFib::Source::rsvp},
+    {"rsvpAlt", Mpls::LFib::Source::rsvpAlternate},
+    {"pseudowire", Mpls::LFib::Source::pseudowire},
+    {"mldp", Mpls::LFib::Source::mldp},
+    {"srtepolicy", Mpls::LFib::Source::srTePolicy},
+    {"srp2mp", Mpls::LFib::Source::srP2mp}};
+
+// Plays such an agent, entry by entry:
 //
 //   const LfibProducer mldp(router, "mldp", Source::mldp);
 //   const auto via = mldp.viaIs(LfibViaType::vlan, 1, LfibVlanVia{.vlanId = 7});

@@ -6,6 +6,7 @@
 #include "platform/mpls/status/ApiStatus.h"
 #include "platform/tunnel/StaticTunnelTable.h"
 #include "platform/tunnel/TiLfaTunnelTable.h"
+#include "testbed/LfibProducer.h"
 
 namespace Testbed {
 namespace {
@@ -189,9 +190,8 @@ Words snapshot(const Router& router) {
 Lines flaws(const Router& router) {
   const Speller spell(router);
   const auto isGiven = [](Source source) {
-    return source == Source::ribInjection || (source >= Source::bgpL2Evpn && source <= Source::pseudowire) ||
-           source == Source::mldp || source == Source::srTePolicy || source == Source::srP2mp ||
-           source == Source::debug;
+    return source == Source::debug ||
+           std::ranges::any_of(kLfibProducers, [=](auto& producer) { return producer.second == source; });
   };
   Words lines = tunnelsOf(router, spell);
   for (const auto& lfib : outputsOf(router))

@@ -1,5 +1,8 @@
 #include "MplsAgent/agent/LabelSources.h"
 
+#include <algorithm>
+
+#include "platform/lumo/Assert.h"
 #include "platform/trace/Trace.h"
 
 namespace MplsAgent {
@@ -11,14 +14,17 @@ using Source = Mpls::LFib::Source;
 using Origin = LfibGenTraits::Origin;
 using Restart = LfibGenTraits::Restart;
 
-// Calls f(row) for the sources that have an instance while they are on, in the order of their numbers.
+// Calls f(row) for the sources of these origins, in the order of their numbers.
 template <class F>
-void forEachWithInstance(F f) {
-  for (unsigned number = 1; number <= static_cast<unsigned>(Source::debug); ++number) {
+void forEachSource(std::initializer_list<Origin> origins, F f) {
+  for (unsigned number = 1; number < Mpls::LFib::kSourceCount; ++number) {
     const LfibGenTraits& traits = lfibGenTraits(Mpls::LFib::SourceInstance(number));
-    if (traits.origin == Origin::given || traits.origin == Origin::bindings) f(traits);
+    if (std::ranges::find(origins, traits.origin) != origins.end()) f(traits);
   }
 }
+
+// Those that have an instance while they are on.
+constexpr auto kWithInstance = {Origin::configuration, Origin::otherAgent, Origin::bindings};
 
 }  // namespace
 
@@ -27,7 +33,8 @@ bool lfibSourceEnabled(Source source, const ProtocolStatus& protocols) {
   switch (traits.origin) {
     case Origin::nobody:
       break;
-    case Origin::given:
+    case Origin::configuration:
+    case Origin::otherAgent:
       return true;
     case Origin::srTe:
       return protocols.mplsEnabled && protocols.srTeEnabled;
@@ -45,19 +52,20 @@ LabelSources::LabelSources(Ptr<const RootContext> context, Ptr<MplsGrState> grSt
       lfibsOfOtherAgents_{{Source::ribInjection, ctx_->gribiLfib},    {Source::bgpL2Evpn, ctx_->bgpL2EvpnLfib},
                           {Source::bgpL3Vpn, ctx_->bgpL3VpnLfib},     {Source::rsvp, ctx_->rsvpLfib},
                           {Source::rsvpAlternate, ctx_->rsvpAltLfib}, {Source::mldp, ctx_->mldpLfib},
-                          {Source::pseudowire, ctx_->pwLfibInput}},
+                          {Source::pseudowire, ctx_->pwLfibInput},    {Source::srTePolicy, ctx_->srTePolicyLfib},
+                          {Source::srP2mp, ctx_->srP2mpLfib}},
       labelProtocols_(ctx_) {}
 
 // The tables of a protocol come before the first source that reads them, and go after the last.
 void LabelSources::lfibGenSourceSetup(const ProtocolStatus& protocols) {
   TRACE_HANDLER();
-  forEachWithInstance([&](const LfibGenTraits& traits) {
+  forEachSource(kWithInstance, [&](const LfibGenTraits& traits) {
     if (lfibSourceEnabled(traits.source, protocols)) return;
     TRACE_DECISION("remove lfibColl entry: {}", traits.source);
     switchOff(traits.source);
   });
   labelProtocols_.lfibGenSmSetup(protocols);
-  forEachWithInstance([&](const LfibGenTraits& traits) {
+  forEachSource(kWithInstance, [&](const LfibGenTraits& traits) {
     if (!lfibSourceEnabled(traits.source, protocols)) return;
     TRACE_DECISION("create lfibColl entry: {}", traits.source);
     if (traits.origin == Origin::bindings)
@@ -71,10 +79,16 @@ void LabelSources::lfibGenSourceSetup(const ProtocolStatus& protocols) {
 void LabelSources::switchOn(Source source) {
   const auto instance = ctx_->status->lfibCollIs(source);
   ctx_->lfibNumbers->handleLfibBegin(source, instance->memtabLfib());
-  const auto other = lfibsOfOtherAgents_.find(source);
-  ctx_->status->lfibMemtabInput()->lfibIs(source,
-                                          other == lfibsOfOtherAgents_.end() ? instance->memtabLfib() : other->second);
-  if (lfibGenTraits(source).restart == Restart::lfib) grState_->lfibProducerGrCollIs(source);
+  const LfibGenTraits& traits = lfibGenTraits(source);
+  ctx_->status->lfibMemtabInput()->lfibIs(
+      source, traits.origin == Origin::otherAgent ? lfibOfOtherAgent(source) : instance->memtabLfib());
+  if (traits.restart == Restart::lfib) grState_->lfibProducerGrCollIs(source);
+}
+
+Ptr<const Mpls::LfibStatus> LabelSources::lfibOfOtherAgent(Source source) const {
+  const auto at = lfibsOfOtherAgents_.find(source);
+  if (at == lfibsOfOtherAgents_.end()) Lumo::fatal("LabelSources lacks the LFIB of " + stringValue(source));
+  return at->second;
 }
 
 // The machines withdraw what they have published. They must not wait for those who still look at the bundle: they would
@@ -118,13 +132,12 @@ Ptr<Mpls::LibProducerGrState> LabelSources::libProducerFor(const LfibGenTraits& 
 void LabelSources::handleSrTePolicyLfib(const ProtocolStatus& protocols) {
   TRACE_HANDLER();
   LfibMemtabInput& input = *ctx_->status->lfibMemtabInput();
-  if (lfibSourceEnabled(Source::srTePolicy, protocols)) {
-    input.lfibIs(Source::srTePolicy, ctx_->srTePolicyLfib);
-    input.lfibIs(Source::srP2mp, ctx_->srP2mpLfib);
-  } else {
-    input.lfibDel(Source::srTePolicy);
-    input.lfibDel(Source::srP2mp);
-  }
+  forEachSource({Origin::srTe}, [&](const LfibGenTraits& traits) {
+    if (lfibSourceEnabled(traits.source, protocols))
+      input.lfibIs(traits.source, lfibOfOtherAgent(traits.source));
+    else
+      input.lfibDel(traits.source);
+  });
 }
 
 }  // namespace MplsAgent

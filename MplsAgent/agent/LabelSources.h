@@ -29,6 +29,7 @@ class LabelSources {
  private:
   void switchOn(Source source);
   void switchOff(Source source);
+  Ptr<const Mpls::LfibStatus> lfibOfOtherAgent(Source source) const;
   void updateBundle(const LfibGenTraits& traits, const ProtocolStatus& protocols);
   Ptr<Mpls::LibProducerGrState> libProducerFor(const LfibGenTraits& traits);
   void handleSrTePolicyLfib(const ProtocolStatus& protocols);

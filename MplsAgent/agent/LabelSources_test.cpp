@@ -14,7 +14,7 @@ using Numbers = std::vector<unsigned>;
 // Beside those that are always on.
 Numbers enabled(const ProtocolStatus& status) {
   Numbers result;
-  for (unsigned number = 0; number <= 35; ++number)
+  for (unsigned number = 0; number <= Mpls::LFib::kSourceCount; ++number)
     if (const Source source = Mpls::LFib::SourceInstance(number);
         lfibSourceEnabled(source, status) && !lfibSourceEnabled(source, {}))
       result.push_back(number);
@@ -33,7 +33,7 @@ TEST(LabelSources, AreOnWhileTheirProtocolsAre) {
     const Kiv::ToggleHeld toggle("BgpLsProducerBgpEpe", "RoutingLib.json", linkState);
     EXPECT_EQ(enabled({.mplsEnabled = true, .bgpEnabled = true}), linkState ? (Numbers{26, 32}) : Numbers{26});
   }
-  EXPECT_DEATH(lfibSourceEnabled(Mpls::LFib::SourceInstance(36), {}), "Invalid source 36");
+  EXPECT_DEATH(lfibSourceEnabled(Mpls::LFib::SourceInstance(Mpls::LFib::kSourceCount + 1), {}), "Invalid source ");
 }
 
 // With MPLS off, the agent's own sources keep out of the way.

@@ -38,7 +38,7 @@ Lines mustBeMet() {
               "ldp tunnel",    "isisSr tunnel", "ospfSr tunnel",  "isisFlexAlgo tunnel",
               "static tunnel", "isis prefix",   "isis adjacency", "isis IPv6 adjacency",
               "ospf prefix",   "switchover"};
-  for (unsigned number = 1; number <= static_cast<unsigned>(Source::debug); ++number)
+  for (unsigned number = 1; number < Mpls::LFib::kSourceCount; ++number)
     if (const auto source = static_cast<Source>(number); source != Source::unused5 && source != Source::unused33)
       kinds.insert(text(source));
   return kinds;

@@ -174,14 +174,10 @@ TEST_F(RoadTest, NothingLeavesTheHardwareUntilAllLabelsAreMergedAgain) {
 }
 
 TEST_F(RoadTest, TheLfibOfEachOtherAgentCountsAsItsSource) {
-  const std::pair<const char*, Source> inputs[] = {
-      {"gribi", Source::ribInjection}, {"bgpL2Evpn", Source::bgpL2Evpn},   {"bgpL3Vpn", Source::bgpL3Vpn},
-      {"rsvp", Source::rsvp},          {"rsvpAlt", Source::rsvpAlternate}, {"pseudowire", Source::pseudowire},
-      {"mldp", Source::mldp},          {"srtepolicy", Source::srTePolicy}, {"srp2mp", Source::srP2mp}};
   config->mplsRoutingIs(true);
   central<SrTePolicy::Status>("te/segmentrouting/srtepolicy/status")->enabledIs(true);
   start();
-  for (uint32_t label = 100; const auto& [agent, source] : inputs) {
+  for (uint32_t label = 100; const auto& [agent, source] : Testbed::kLfibProducers) {
     const Testbed::LfibProducer producer(*this, agent, source);
     producer.routeIs(++label, producer.viaSetIs(1, {}));
     idle();

@@ -18,16 +18,16 @@ using enum LabelProtocol;
 
 constexpr LfibGenTraits kSources[] = {
     {Source::none},
-    {Source::ribInjection, Origin::given},
-    {Source::staticMpls, Origin::given},
-    {Source::staticMulticast, Origin::given},
-    {Source::vrfLabel, Origin::given},
-    {Source::unused5, Origin::given},
-    {Source::bgpL2Evpn, Origin::given},
-    {.source = Source::bgpL3Vpn, .origin = Origin::given, .restart = Restart::lfib},
-    {Source::rsvp, Origin::given, "RSVP"},
-    {Source::rsvpAlternate, Origin::given, "RSVP"},
-    {Source::pseudowire, Origin::given},
+    {Source::ribInjection, Origin::otherAgent},
+    {Source::staticMpls, Origin::configuration},
+    {Source::staticMulticast, Origin::configuration},
+    {Source::vrfLabel, Origin::configuration},
+    {Source::unused5, Origin::configuration},
+    {Source::bgpL2Evpn, Origin::otherAgent},
+    {.source = Source::bgpL3Vpn, .origin = Origin::otherAgent, .restart = Restart::lfib},
+    {Source::rsvp, Origin::otherAgent, "RSVP"},
+    {Source::rsvpAlternate, Origin::otherAgent, "RSVP"},
+    {Source::pseudowire, Origin::otherAgent},
     {.source = Source::ldp,
      .origin = Origin::bindings,
      .displayName = "LDP",
@@ -37,7 +37,7 @@ constexpr LfibGenTraits kSources[] = {
      .tunnels = Tunnels::ldp,
      .restart = Restart::bindings,
      .entropyLabel = true},
-    {Source::mldp, Origin::given, "Mldp"},
+    {Source::mldp, Origin::otherAgent, "Mldp"},
     {Source::isisSrToBgpLu, Origin::bindings, "ISIS-SR to BGP LU", isisV4, bgpLu, NextHops::viaSets},
     {.source = Source::isisSrV4Prefix,
      .origin = Origin::bindings,
@@ -147,16 +147,25 @@ constexpr LfibGenTraits kSources[] = {
      .ipv4Only = true},
     {Source::bgpLinkState, Origin::bindings, "BGP Link State", bgpLs, bgpLs, NextHops::viaSets},
     {Source::unused33},
-    {Source::debug, Origin::given},
-    {Mpls::LFib::SourceInstance(35)},
+    {Source::debug, Origin::configuration},
+    {Mpls::LFib::SourceInstance(Mpls::LFib::kSourceCount)},
 };
 
 constexpr bool isInOrder() {
   for (unsigned number = 0; number < std::size(kSources); ++number)
     if (kSources[number].source != Mpls::LFib::SourceInstance(number)) return false;
+  return std::size(kSources) == Mpls::LFib::kSourceCount + 1;
+}
+static_assert(isInOrder(), "each source has a row, in the order of Source.h, and the last is for the next number");
+
+constexpr bool bindingsAreComplete() {
+  for (const LfibGenTraits& row : kSources)
+    if (row.origin == Origin::bindings &&
+        (!row.displayName || row.local == none || row.peer == none || row.nextHops == NextHops::none))
+      return false;
   return true;
 }
-static_assert(isInOrder());
+static_assert(bindingsAreComplete(), "a source from bindings has a displayName, local, peer and nextHops");
 
 }  // namespace
 

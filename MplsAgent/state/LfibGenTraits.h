@@ -14,11 +14,12 @@ KIV_ENUM(LabelProtocol, uint8_t, none, ldp, bgpLu, bgpLs, isisV4, isisV6, isisPr
 struct LfibGenTraits {
   // Where the source's LFIB comes from, and so when the source is on.
   enum class Origin : uint8_t {
-    nobody,       // never
-    given,        // the configuration or another agent: always
-    srTe,         // the agent of the segment-routing policies: while there are any
-    adjacencies,  // the adjacency segments of the IGP `local`: while that is on
-    bindings,     // a bundle of machines makes it from label bindings: while `local` and `peer` are on
+    nobody,         // never
+    configuration,  // a machine of this agent makes it from the configuration: always
+    otherAgent,     // another agent makes it: always
+    srTe,           // the agent of the segment-routing policies: while there are any
+    adjacencies,    // the adjacency segments of the IGP `local`: while that is on
+    bindings,       // a bundle of machines makes it from label bindings: while `local` and `peer` are on
   };
   enum class NextHops : uint8_t {
     none,
@@ -50,7 +51,7 @@ struct LfibGenTraits {
 
   Mpls::LFib::Source source;
   Origin origin = Origin::nobody;
-  const char* displayName = nullptr;  // for the operator
+  const char* displayName = nullptr;  // for the operator, who is told of conflicts between bindings
   // Who gives out the incoming labels, and whose peers give the outgoing ones. The source stitches where they differ.
   LabelProtocol local = LabelProtocol::none, peer = LabelProtocol::none;
   NextHops nextHops = NextHops::none;
@@ -74,7 +75,7 @@ struct LfibGenTraits {
   bool followsTunnelOptimization = false, followsLfibOptimization = false, startsWithOptimizationSettings = false;
 };
 
-// A number beyond those of the sources is fatal.
+// Of a source, or of the number after the last, which is nobody's yet. Any number beyond is fatal.
 const LfibGenTraits& lfibGenTraits(Mpls::LFib::Source source);
 
 }  // namespace MplsAgent

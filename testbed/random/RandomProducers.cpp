@@ -1,12 +1,12 @@
 #include "testbed/random/RandomProducers.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 
 namespace Testbed {
 
 using namespace Mpls;
-using LFib::Source;
 
 // Calls f<Table>() for each table of the debug LFIB that gives routes.
 static void debugTables(auto f) {
@@ -19,12 +19,9 @@ static void debugTables(auto f) {
 
 RandomProducers::RandomProducers(const Router& router, std::mt19937& numbers)
     : Dice{numbers}, debug_(router.central<LfibCorestoreStatus>("mpls/debug/lfib")) {
-  std::pair<const char*, Source> all[] = {
-      {"gribi", Source::ribInjection}, {"bgpL2Evpn", Source::bgpL2Evpn},   {"bgpL3Vpn", Source::bgpL3Vpn},
-      {"rsvp", Source::rsvp},          {"rsvpAlt", Source::rsvpAlternate}, {"pseudowire", Source::pseudowire},
-      {"mldp", Source::mldp},          {"srtepolicy", Source::srTePolicy}, {"srp2mp", Source::srP2mp}};
+  auto all = std::to_array(kLfibProducers);
   std::ranges::shuffle(all, random);
-  for (const auto& [agent, source] : std::span(all, 4)) producers_.emplace_back(router, agent, source);
+  for (const auto& [agent, source] : std::span(all).first(4)) producers_.emplace_back(router, agent, source);
 }
 
 void RandomProducers::change() { oneIn(6) ? changeDebugLfib() : change(any(producers_)); }
