@@ -51,7 +51,7 @@ class LabelProtocols {
 
   // Brings them in line with the status. A protocol that stays on is left alone.
   void lfibGenSmSetup(const ProtocolStatus& status);
-  // Of a protocol that is on, an IGP too.
+  // The tables of a protocol that is on. Those of an IGP come from the status.
   const ProtocolTables& tables(LabelProtocol protocol, const ProtocolStatus& status) const;
 
  private:
@@ -59,7 +59,8 @@ class LabelProtocols {
     ProtocolTables tables{LabelBindings::empty()};
     Kiv::Machines machines;
   };
-  // Returns the protocol's import when it has just been made, and is still to be started.
+  // Ends the import of a protocol that is off. Returns the new import of one that has just gone on, whose machines the
+  // caller starts; otherwise null.
   Import* update(LabelProtocol protocol, const ProtocolStatus& status);
 
   const Ptr<const RootContext> ctx_;

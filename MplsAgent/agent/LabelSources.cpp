@@ -56,7 +56,7 @@ LabelSources::LabelSources(Ptr<const RootContext> context, Ptr<MplsGrState> grSt
                           {Source::srP2mp, ctx_->srP2mpLfib}},
       labelProtocols_(ctx_) {}
 
-// The tables of a protocol come before the first source that reads them, and go after the last.
+// Sources that go off end before the tables of their protocols do, and sources that come on find these tables there.
 void LabelSources::lfibGenSourceSetup(const ProtocolStatus& protocols) {
   TRACE_HANDLER();
   forEachSource(kWithInstance, [&](const LfibGenTraits& traits) {
@@ -91,8 +91,9 @@ Ptr<const Mpls::LfibStatus> LabelSources::lfibOfOtherAgent(Source source) const 
   return at->second;
 }
 
-// The machines withdraw what they have published. They must not wait for those who still look at the bundle: they would
-// withdraw what their successors have published.
+// A machine withdraws at its end what it has published. So the bundle's machines are ended here, and not with the
+// bundle, which others may still hold: they would withdraw what the machines of the source's next bundle have
+// published.
 void LabelSources::switchOff(Source source) {
   if (const auto instance = ctx_->status->lfibCollDel(source)) {
     ctx_->status->lfibMemtabInput()->lfibDel(source);
@@ -107,7 +108,8 @@ void LabelSources::switchOff(Source source) {
 void LabelSources::updateBundle(const LfibGenTraits& traits, const ProtocolStatus& protocols) {
   const Source source = traits.source;
   LfibGenInputs inputs{labelProtocols_.tables(traits.local, protocols), labelProtocols_.tables(traits.peer, protocols)};
-  // The machines follow this one from table to table, so it is not among what they are built on.
+  // The machines of a running bundle change over to another intfIpToId by themselves. So it goes to lfibGenConfig(),
+  // and the comparison of the inputs, which decides whether the source is built anew, leaves it out.
   const auto intfIpToId = std::exchange(inputs.peer.bindings.intfIpToId, nullptr);
   inputs.local.bindings.intfIpToId = nullptr;
 

@@ -20,9 +20,9 @@ class LabelSources {
 
   LabelSources(Ptr<const RootContext> context, Ptr<MplsGrState> grState);
 
-  // Brings all sources in line with the protocols. A source that stays on takes up another map of next hops; when any
-  // other of its tables is exchanged, it is built anew. Not to be called from inside itself, as by a reaction to what
-  // it does.
+  // Brings all sources in line with the protocols. A source that stays on is built anew when one of its protocols has
+  // other tables than before; only another intfIpToId is taken up by the machines that run. Must not be called again
+  // while it runs, for example by a machine that reacts to a source that comes or goes.
   void lfibGenSourceSetup(const ProtocolStatus& protocols);
   const Ptr<LfibGenSourceColl>& lfibGenSourceColl() const { return lfibGenSourceColl_; }
 

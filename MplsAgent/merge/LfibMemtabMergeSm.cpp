@@ -49,7 +49,8 @@ void LfibMemtabMergeSm::handleLfibSource(Source source, const Ptr<const LfibStat
   if (input(source)) withdraw(source);
   inputs_[static_cast<size_t>(source)] = now;
   if (!now) return;
-  // When the LFIB goes before these walks are through, they leave the rest to withdraw(), which begins with the routes.
+  // Routes come last, so that the merged LFIB has the via sets and vias to which they lead. If the LFIB goes before these
+  // walks are through, they leave the rest to withdraw(), which begins with the routes.
   const auto copy = [&](const auto& members, auto handle) {
     walks_.add(members, [=, this, lfib = now.get()](const auto& entry) {
       if (input(source) == lfib) handle(entry);
@@ -69,9 +70,9 @@ void LfibMemtabMergeSm::withdraw(Source source) {
   withdrawn_.set(static_cast<size_t>(source));
 }
 
-// Looks again at everything that has come from these sources. Their former LFIBs may have changed since, so they are no
-// guide. The routes come first: a label's route may move to another source, and must not lose its vias before. So a
-// source that goes again meanwhile is left to the next walks.
+// Reviews everything in the merged LFIB that has come from these sources. Their former LFIBs can't say what that is,
+// for they may have changed since. The routes come first: a label's route may move to another source, and must not lose
+// its vias before. So a source that goes again meanwhile is left to the next walks.
 void LfibMemtabMergeSm::walkOverWithdrawn() {
   sought_ = std::exchange(withdrawn_, {});
   const auto isSought = [this](Source source) { return (sought_ & ~withdrawn_)[static_cast<size_t>(source)]; };
@@ -203,7 +204,7 @@ bool LfibMemtabMergeSm::isOwn(Source source, Source named) {
   return false;
 }
 
-// Static routes say themselves what becomes of the TTL.
+// A static route's own ttlFlag says what becomes of the TTL.
 void LfibMemtabMergeSm::applyPhpMode(Mpls::LfibMplsVia& via) const {
   if (via.labelAction != Zonet::MplsLabelAction::pop) return;
   const Mpls::LabelPopMode& mode = mplsConfig_->labelPhpMode();

@@ -12,9 +12,9 @@
 // Several sources may have a route for the same label. The merged LFIB has the route of the lowest-numbered one. That
 // is found again from the LFIBs as they stand, each time one of them changes at that label.
 //
-// Vias and via sets are numbered for each source and never meet, so those of all sources are in the merged LFIB,
-// whoever wins the labels. They are copied as they are, but for vias that take a label off: what becomes of the
-// packet's TTL and DSCP then is configured for the whole device.
+// The keys of vias and via sets name their source, so those of all sources are in the merged LFIB side by side, whoever
+// wins the labels. They are copied as they are, but for vias that take a label off: what then becomes of the packet's
+// TTL and DSCP is configured for the whole device.
 //
 // The keys of dot1q entries name no source, and nobody arbitrates: of two sources with one key, the last change holds.
 //
@@ -56,7 +56,8 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
   std::array<Ptr<const Mpls::LfibStatus>, Mpls::LFib::kSourceCount> inputs_;  // by source
   // Sources that have gone: those for which the walks have yet to begin, and those that they look for.
   std::bitset<Mpls::LFib::kSourceCount> withdrawn_, sought_;
-  // Labels without a merged route although sources have one: the lowest-numbered one's names another source.
+  // Labels whose lowest-numbered source has a route that names another source. They get no merged route. With that
+  // lowest-numbered source.
   Kiv::Map<Mpls::RouteKey, Source> mismatched_;
   const Ptr<Dot1qKeys> dot1qKeys_ = Lumo::make<Dot1qKeys>("dot1qKeys");  // that have come from each
   Zok::WalkQueue walks_, withdrawals_;

@@ -24,7 +24,7 @@ struct LfibGenTraits {
   enum class NextHops : uint8_t {
     none,
     resolvers,        // the next-hop resolvers are asked for each FEC
-    resolverAnswers,  // what they answer to LDP; the source's own requests reach nobody
+    resolverAnswers,  // the source reads what they answer to LDP, and asks nothing itself
     viaSets,          // the via sets of BGP
     fibRoutes,        // the IPv4 routes of the FIB
     srRoutes,         // the routes of the IGP `peer`; each FEC holds its vias
@@ -70,8 +70,8 @@ struct LfibGenTraits {
   bool tiLfa = false;
   // It finds no next hops for FECs of IPv6.
   bool ipv4Only = false;
-  // Changes of the operator's two optimisation settings reach the source. Both are on in a new bundle, unless it starts
-  // with the settings as they stand.
+  // Whether the source follows the operator's two settings, that tunnels and that routes may point to an adjacency of
+  // the FIB. A new bundle begins with both on, or with what is configured if startsWithOptimizationSettings is set.
   bool followsTunnelOptimization = false, followsLfibOptimization = false, startsWithOptimizationSettings = false;
 };
 
