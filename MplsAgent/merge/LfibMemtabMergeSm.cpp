@@ -47,13 +47,15 @@ void LfibMemtabMergeSm::handleLfibSource(Source source, const Ptr<const LfibStat
   TRACE_HANDLER(source);
   LUMO_ASSERT(static_cast<size_t>(source) < inputs_.size());
   if (input(source)) withdraw(source);
-  inputs_[static_cast<size_t>(source)] = now;
+  const auto number = static_cast<size_t>(source);
+  inputs_[number] = now;
+  const uint32_t change = ++changes_[number];
   if (!now) return;
-  // Routes come last, so that the merged LFIB has the via sets and vias to which they lead. If the LFIB goes before these
-  // walks are through, they leave the rest to withdraw(), which begins with the routes.
+  // Routes come last, so that the merged LFIB has the via sets and vias to which they lead. If the source comes or goes
+  // again before these walks are through, they leave the rest to its new walks.
   const auto copy = [&](const auto& members, auto handle) {
-    walks_.add(members, [=, this, lfib = now.get()](const auto& entry) {
-      if (input(source) == lfib) handle(entry);
+    walks_.add(members, [=, this](const auto& entry) {
+      if (changes_[number] == change) handle(entry);
     });
   };
   copy(now->dot1qTagToVlanColl(), [=, this](const auto& entry) { handleDot1qTagToVlanColl(source, entry.kivKey()); });
@@ -75,7 +77,7 @@ void LfibMemtabMergeSm::withdraw(Source source) {
 // its vias before. So a source that goes again meanwhile is left to the next walks.
 void LfibMemtabMergeSm::walkOverWithdrawn() {
   sought_ = std::exchange(withdrawn_, {});
-  const auto isSought = [this](Source source) { return (sought_ & ~withdrawn_)[static_cast<size_t>(source)]; };
+  const auto isSought = [this](Source source) { return (sought_ & ~withdrawn_).test(static_cast<size_t>(source)); };
   withdrawals_.add(lfib_->lfibRoute(), [=, this](const auto& route) {
     if (isSought(route.source)) handleLfibRoute(route.source, route.key());
   });

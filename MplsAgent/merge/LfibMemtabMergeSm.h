@@ -54,6 +54,7 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
   const Ptr<Mpls::LfibStatus> lfib_;
   const Ptr<const Mpls::Config> mplsConfig_;
   std::array<Ptr<const Mpls::LfibStatus>, Mpls::LFib::kSourceCount> inputs_;  // by source
+  std::array<uint32_t, Mpls::LFib::kSourceCount> changes_{};                  // how often each source has come or gone
   // Sources that have gone: those for which the walks have yet to begin, and those that they look for.
   std::bitset<Mpls::LFib::kSourceCount> withdrawn_, sought_;
   // Labels whose lowest-numbered source has a route that names another source. They get no merged route. With that
