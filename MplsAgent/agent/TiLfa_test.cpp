@@ -706,7 +706,11 @@ TEST_P(TiLfaEndsTest, ThroughASwitchoverAlsoTheNewTunnelsStay) {
   host.switchover();
   const Testbed::Refill vpn(*lfibOf("bgpL3Vpn"));
   vpn.begin();
-  answer(ring);
+  for (int i = 0; i < 3; ++i) {
+    answer(ring, 13);  // no such result
+    answer(ring);
+  }
+  EXPECT_EQ(backups->entrys(), 2 * (GetParam() + 2)) << "those of both runs";
   ring.igp.disable();
   runFor(200);
   EXPECT_EQ(way(kToR3), kProtected);

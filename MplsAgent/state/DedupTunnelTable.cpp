@@ -16,7 +16,7 @@ DedupTunnelTable::DedupTunnelTable(Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tu
                                    Ptr<const LfibSplitCleanup> cleanup)
     : tunnelTable_(std::move(tunnelTable)),
       cleanup_(std::move(cleanup)),
-      dedupTable_([this](const DedupTunnel& tunnel) { handleRemove(tunnel); }) {
+      dedupTable_([this](const DedupTunnel& tunnel) { remove(tunnel.tunnelId()); }) {
   for (const auto& entry : tunnelTable_->entry()) staleTunnels_.insert(entry.tunnelId);
   skipNumbersOf(staleTunnels_);
 }
@@ -26,6 +26,7 @@ void DedupTunnelTable::skipNumbersOf(const TunnelIds& inUse) {
 }
 
 void DedupTunnelTable::removeStaleTunnels(const TunnelIds& inUse) {
+  std::exchange(held_, {}).clear();
   TRACE_DECISION("Delete all tunnels from the TI-LFA tunnel table but {} in use", inUse.size());
   for (const TunnelId tunnelId : std::exchange(staleTunnels_, {}))
     inUse.contains(tunnelId) ? void(staleTunnels_.insert(tunnelId)) : remove(tunnelId);
@@ -38,24 +39,16 @@ Ptr<const DedupTunnel> DedupTunnelTable::dedup(const TiLfaTunnelTableEntry& entr
     return Lumo::make<DedupTunnel>(identity,
                                    TunnelId::convertToTunnelValue(TunnelType::tiLfaTunnel_, idAllocator_.getNumber()));
   };
-  return dedupTable_.findOrDedup(identity, allocate,
-                                 [&](const DedupTunnel& tunnel) { handleInsert(entry, tunnel.tunnelId()); });
+  return dedupTable_.findOrDedup(identity, allocate, [&](const DedupTunnel& tunnel) { handleInsert(entry, tunnel); });
 }
 
-void DedupTunnelTable::handleInsert(TiLfaTunnelTableEntry entry, TunnelId tunnelId) {
+void DedupTunnelTable::handleInsert(TiLfaTunnelTableEntry entry, const DedupTunnel& tunnel) {
+  const TunnelId tunnelId = tunnel.tunnelId();
+  if (cleanup_ && !cleanup_->cleanRoutes()) held_.push_back(Ptr<const DedupTunnel>(&tunnel));
   TRACE_DECISION("Adding tunnel {} into the TI-LFA tunnel table", tunnelId);
   staleTunnels_.erase(tunnelId);  // idAllocator_ may have gone round, and come to the number of a stale tunnel
   entry.tunnelId = tunnelId;
   tunnelTable_->entryIs(std::move(entry));
-}
-
-void DedupTunnelTable::handleRemove(const DedupTunnel& tunnel) {
-  if (cleanup_ && !cleanup_->cleanRoutes()) {
-    TRACE_DECISION("Tunnel {} stays until the stale tunnels go", tunnel.tunnelId());
-    staleTunnels_.insert(tunnel.tunnelId());
-  } else {
-    remove(tunnel.tunnelId());
-  }
 }
 
 void DedupTunnelTable::remove(TunnelId tunnelId) {

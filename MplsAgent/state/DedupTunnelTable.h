@@ -1,5 +1,6 @@
 #pragma once
 #include <set>
+#include <vector>
 
 #include "MplsAgent/state/LfibSplit.h"
 #include "MplsAgent/state/RepairStatus.h"
@@ -30,8 +31,8 @@ class DedupTunnel final : public Zok::DedupHandle<DedupTunnel, TiLfaTunnelTableE
 // their IGP and kind.
 //
 // All packets of a protected route go through its tunnel, so the tunnel has to stand for as long as the route may be in
-// the output LFIBs. In a graceful restart these keep withdrawn routes until LfibSplitCleanup lets them go. Until then,
-// a tunnel whose last reference goes is not removed, but becomes stale.
+// the output LFIBs. In a graceful restart these keep withdrawn routes until LfibSplitCleanup lets them go. So until
+// then the table itself holds each tunnel that it makes.
 class DedupTunnelTable final : public Lumo::Object {
  public:
   // cleanup: given in a graceful restart only. Without it, a tunnel is removed as soon as its last reference goes.
@@ -43,21 +44,21 @@ class DedupTunnelTable final : public Lumo::Object {
   using TunnelIds = std::set<Tunnel::TunnelTable::TunnelId>;
   // No new tunnel gets the number of one of these: something that an earlier run has published still leads into them.
   void skipNumbersOf(const TunnelIds& inUse);
-  // Stale are the tunnels that an earlier run has left in the table, and those that have become so since. Removes them,
-  // but for those in use.
+  // Removes the tunnels that an earlier run has left in the table, but for those in use, and lets go of those that the
+  // table itself holds.
   void removeStaleTunnels(const TunnelIds& inUse = {});
   bool hasStaleTunnels() const { return !staleTunnels_.empty(); }
   // For the end of the agent: from now on a tunnel stays in the table when its last reference goes.
   void disownTunnels() { dedupTable_.disownAll(); }
 
  private:
-  void handleInsert(TiLfaTunnelTableEntry entry, Tunnel::TunnelTable::TunnelId tunnelId);
-  void handleRemove(const DedupTunnel& tunnel);
+  void handleInsert(TiLfaTunnelTableEntry entry, const DedupTunnel& tunnel);
   void remove(Tunnel::TunnelTable::TunnelId tunnelId);
 
   const Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable_;
   const Ptr<const LfibSplitCleanup> cleanup_;
-  TunnelIds staleTunnels_;
+  TunnelIds staleTunnels_;                    // of an earlier run
+  std::vector<Ptr<const DedupTunnel>> held_;  // before dedupTable_, whose end must not withdraw them
   Zok::NumAllocator idAllocator_{0xffffffff};
   Zok::DedupPool<DedupTunnel> dedupTable_;
 };

@@ -35,8 +35,7 @@ void TunnelTableSm::handleMplsRouting() {
 }
 
 void TunnelTableSm::sweep() {
-  if (!tunnels_->hasStaleTunnels()) return;
-  tunnels_->removeStaleTunnels(tunnelsInUse());
+  tunnels_->removeStaleTunnels(tunnels_->hasStaleTunnels() ? tunnelsInUse() : DedupTunnelTable::TunnelIds());
   if (tunnels_->hasStaleTunnels()) staleTunnelsTask_.start(kDelay);
 }
 
