@@ -42,14 +42,16 @@ void Igp::prefixSegmentDel(const PrefixAlgoKey& key) const {
     tables->prefixSegmentDel(key.prefix);
 }
 
-void Igp::routeIs(const PrefixAlgoKey& key, Memtab::Fib::FecId fecId, uint32_t metric) const {
+void Igp::routeIs(const PrefixAlgoKey& key, Memtab::Fib::FecId fecId, uint32_t metric, bool deferred) const {
   const bool isIsis = protocol == Mpls::Protocol::isis;
   const Routing::MetricPref metricPref{metric, static_cast<Routing::RoutePreference>(isIsis ? 115 : 110)};
   const RouteType type = isIsis ? RouteType::isisLevel2 : RouteType::ospfIntraArea;
   if (key.algorithm)
-    tables->srRouteForPfxAlgoIs({.prefixAlgo = key, .fecId = fecId, .metricPref = metricPref, .routeType = type});
+    tables->srRouteForPfxAlgoIs(
+        {.prefixAlgo = key, .fecId = fecId, .metricPref = metricPref, .routeType = type, .deferred = deferred});
   else
-    tables->srRouteIs({.prefix = key.prefix, .fecId = fecId, .metricPref = metricPref, .routeType = type});
+    tables->srRouteIs(
+        {.prefix = key.prefix, .fecId = fecId, .metricPref = metricPref, .routeType = type, .deferred = deferred});
 }
 
 void Igp::popAndLookupIs(const Zonet::IpGenPrefix& prefix) const {

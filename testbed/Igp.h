@@ -46,8 +46,8 @@ struct Igp {
                     Mpls::SegmentRouting::PfxSegmentFlags flags = {}) const {
     status->pfxSegmentFlagsTableIs(router)->pfxSegmentFlagDataIs(key, flags);
   }
-  // A route of level 2, or within an area, with the IGP's usual preference.
-  void routeIs(const PrefixAlgoKey& key, Memtab::Fib::FecId fecId, uint32_t metric = 30) const;
+  // A route of level 2, or within an area, with the IGP's usual preference. deferred: held back against microloops.
+  void routeIs(const PrefixAlgoKey& key, Memtab::Fib::FecId fecId, uint32_t metric = 30, bool deferred = false) const;
   // The path to the prefix ends here.
   void popAndLookupIs(const Zonet::IpGenPrefix& prefix) const;
   void routeDel(const PrefixAlgoKey& key) const;

@@ -29,7 +29,18 @@ struct Difference {
     for (const auto& each : view.neighbours) add([=, &player = igp] { player.neighbourIs(each.first, each.second); });
     if (const auto table = igp.status->nhIpTable())
       for (const auto& each : table->fibViaToId())
-        if (!view.neighbours.contains(each.k)) add([=] { table->fibViaToIdDel(each.k); });
+        if (!view.neighbours.contains(each.k))
+          add([=, isLast = !knows(each.k.nextHop)] {
+            table->fibViaToIdDel(each.k);
+            if (isLast) table->intfIpToIdDel(each.k.nextHop);
+          });
+  }
+  // A neighbour has the same link-local address on parallel links.
+  bool knows(const Zonet::IpGenAddr& address) const {
+    return std::ranges::any_of(view.neighbours, [&](const auto& each) { return each.first.nextHop == address; });
+  }
+
+  void ofGlobalBlocks() {
     for (const auto& each : view.globalBlocks)
       add([=, &player = igp] { player.globalBlockIs(each.first, each.second); });
     for (const auto& block : igp.tables->globalBlock())
@@ -83,7 +94,8 @@ struct Difference {
   void ofRoutes() {
     for (const auto& each : view.routes)
       add([key = each.first, route = each.second, &player = igp] {
-        route.fecId ? player.routeIs(key, route.fecId, route.metric) : player.popAndLookupIs(key.prefix);
+        route.fecId ? player.routeIs(key, route.fecId, route.metric, route.deferred)
+                    : player.popAndLookupIs(key.prefix);
       });
     const auto check = [this](const PrefixAlgoKey& key) {
       if (!view.routes.contains(key)) add([key, &player = igp] { player.routeDel(key); });
@@ -102,8 +114,10 @@ struct Difference {
     ofTable<Memtab::SegmentRouting::Status::v6AdjSegmentAttr>(igp.tables, view.v6AdjSegments);
   }
 
-  void ofFib(const Fib& fib, const std::function<bool(Fib::FecId)>& isOwn) {
+  void ofAdjacencies(const Fib& fib) {
     for (const auto& each : view.fecs) add([&fib, fec = each.second] { fib.adjacencyIs(fec); });
+  }
+  void ofGoneAdjacencies(const Fib& fib, const std::function<bool(Fib::FecId)>& isOwn) {
     for (const Fib::FecId ofFamily : {Fib::FecId{1}, Fib::ipv6Id(1)})
       for (const auto& fec : fib.tableOf(ofFamily).fec())
         if (fec.key().af() == ofFamily.af() && isOwn(fec.key()) && !view.fecs.contains(fec.key()))
@@ -119,22 +133,32 @@ struct Difference {
 
   const IgpView& view;
   const Igp& igp;
-  std::vector<Step> steps;
+  std::vector<Step>& steps;
 };
 
 }  // namespace
 
+std::map<News, std::vector<Step>> newsOf(const IgpView& view, const Igp& igp, const Fib& fib,
+                                         const std::function<bool(Fib::FecId)>& isOwn) {
+  std::map<News, std::vector<Step>> news;
+  const auto about = [&](News kind) { return Difference{view, igp, news[kind]}; };
+  about(News::router).ofRouter();
+  about(News::neighbours).ofNeighbours();
+  about(News::globalBlocks).ofGlobalBlocks();
+  about(News::prefixSegments).ofPrefixSegments();
+  about(News::prefixSegments).ofOrigins();
+  about(News::routes).ofRoutes();
+  about(News::adjacencySegments).ofAdjacencySegments();
+  about(News::adjacencies).ofAdjacencies(fib);
+  about(News::goneAdjacencies).ofGoneAdjacencies(fib, isOwn);
+  return news;
+}
+
 std::vector<Step> stepsTo(const IgpView& view, const Igp& igp, const Fib& fib,
                           const std::function<bool(Fib::FecId)>& isOwn) {
-  Difference difference{view, igp};
-  difference.ofRouter();
-  difference.ofNeighbours();
-  difference.ofPrefixSegments();
-  difference.ofOrigins();
-  difference.ofRoutes();
-  difference.ofAdjacencySegments();
-  difference.ofFib(fib, isOwn);
-  return std::move(difference.steps);
+  std::vector<Step> all;
+  for (auto& [kind, steps] : newsOf(view, igp, fib, isOwn)) std::ranges::move(steps, back_inserter(all));
+  return all;
 }
 
 }  // namespace Testbed

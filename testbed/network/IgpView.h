@@ -30,6 +30,7 @@ struct IgpView {
   struct Route {
     Memtab::Fib::FecId fecId;
     uint32_t metric = 0;
+    bool deferred = false;
   };
   struct Origin {
     Mpls::RouterId router;
@@ -59,6 +60,21 @@ struct IgpView {
 // must last until then. Only adjacencies that are the IGP's own are taken away.
 using Step = std::function<void()>;
 std::vector<Step> stepsTo(
+    const IgpView& view, const Igp& igp, const Fib& fib,
+    const std::function<bool(Fib::FecId)>& isOwn = [](Fib::FecId) { return true; });
+
+// The same writes by what they tell of. Agents that are busy publish all of one kind long before another.
+enum class News {
+  router,
+  neighbours,
+  globalBlocks,
+  prefixSegments,
+  routes,
+  adjacencySegments,
+  adjacencies,      // of the FIB, new ones and new next hops
+  goneAdjacencies,  // of the FIB
+};
+std::map<News, std::vector<Step>> newsOf(
     const IgpView& view, const Igp& igp, const Fib& fib,
     const std::function<bool(Fib::FecId)>& isOwn = [](Fib::FecId) { return true; });
 

@@ -34,19 +34,21 @@ void Network::start() {
 }
 
 void Network::converge(std::mt19937& random) {
-  for (Node node = 0; node < size(); ++node) {
-    Member& member = *members_[node];
-    std::vector<Step> steps = stepsTo(IgpView(topology, node, member.fecIds), member.igp, member.fib);
-    std::shuffle(steps.begin(), steps.end(), random);
-    const uint32_t pace = 1u << random() % 8;  // from a turn after each write to hardly any
-    for (const Step& step : steps) {
-      step();
-      if (random() % pace) continue;
-      if (random() % 8)
-        turn(node);
-      else
-        runFor(node, 0.06);
-    }
+  for (Node node = 0; node < size(); ++node) converge(node, random);
+}
+
+void Network::converge(Node node, std::mt19937& random) {
+  Member& member = *members_[node];
+  std::vector<Step> steps = stepsTo(IgpView(topology, node, member.fecIds), member.igp, member.fib);
+  std::shuffle(steps.begin(), steps.end(), random);
+  const uint32_t pace = 1u << random() % 8;  // from a turn after each write to hardly any
+  for (const Step& step : steps) {
+    step();
+    if (random() % pace) continue;
+    if (random() % 8)
+      turn(node);
+    else
+      runFor(node, 0.06);
   }
 }
 

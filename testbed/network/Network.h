@@ -11,7 +11,7 @@
 // A test draws a Topology, by hand or at random (RandomTopology.h), and changes it as it likes. converge() plays IGP
 // and FIB: it works out what each router would know (IgpView.h) and publishes the differences in a random order, while
 // the agents run. When they have had their time, packets are sent through the tables that they have made
-// (PacketWalk.h).
+// (PacketWalk.h). PacketWatch.h follows them before that time too.
 //
 //   Network network(randomTopology(random));
 //   network.start();
@@ -49,8 +49,10 @@ class Network {
   void start();
   // Publishes the topology as it stands. Between the writes agents get turns, and a little time passes.
   void converge(std::mt19937& random);
+  void converge(Node node, std::mt19937& random);
   // For all routers.
   void runFor(Kiv::Seconds time);
+  void runFor(Node node, Kiv::Seconds time);
 
   Topology topology;
   // Called after each turn of a router's event loop.
@@ -59,7 +61,6 @@ class Network {
  private:
   // False when nothing is due.
   bool turn(Node node);
-  void runFor(Node node, Kiv::Seconds time);
 
   std::vector<std::unique_ptr<Member>> members_;
 };

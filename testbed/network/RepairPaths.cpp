@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
-#include "testbed/network/IgpView.h"
+#include "platform/kiv/value/Text.h"
+#include "testbed/CspfService.h"
+#include "testbed/Text.h"
 
 namespace Testbed {
 
@@ -61,6 +63,22 @@ std::optional<Cspf::Lfa::PqInfo> findRepairPath(const Topology& topology, Node f
     if (i > path->toP) result.link.push_back(linkKeyOf(topology, path->hops[i]));
   }
   return result;
+}
+
+std::vector<Step> answers(const Network::Member& member, const Topology& topology, Node node) {
+  std::vector<Step> writes;
+  for (const Zonet::AddressFamily af : {Zonet::AddressFamily::ipv4, Zonet::AddressFamily::ipv6}) {
+    const CspfService service(member.router, af, text("tilfa", topology.igp));
+    const auto find = [&](const auto& request) { return findRepairPath(topology, node, af, request); };
+    std::ranges::move(service.answers(find), back_inserter(writes));
+  }
+  return writes;
+}
+
+void defineFlexAlgo(const Network::Member& member, const Topology& topology) {
+  member.igp.tables->flexAlgoConstraintIs(
+      {{Mpls::SegmentRouting::kLevel2, Topology::kFlexAlgo, Topology::kInstance},
+       {.topoId = topoIdOf(topology), .requestType = 1, .algo = Topology::kFlexAlgo}});
 }
 
 }  // namespace Testbed

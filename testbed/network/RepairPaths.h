@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/cspf/Status.h"
+#include "testbed/network/Network.h"
 #include "testbed/network/ShortestPaths.h"
 
 // What the CSPF service works out for TI-LFA, on a topology as it stands.
@@ -26,6 +27,11 @@ std::optional<RepairPath> findRepairPath(const Topology& topology, uint8_t algor
 // The result for a request of that router, without its index. For CspfService::answers().
 std::optional<Cspf::Lfa::PqInfo> findRepairPath(const Topology& topology, Node from, Zonet::AddressFamily af,
                                                 const Cspf::PathConfig& request);
+
+// What the service of a router that sees this topology has to write, in any order.
+std::vector<Step> answers(const Network::Member& member, const Topology& topology, Node node);
+// What the service and the agent must know of the flexible algorithm.
+void defineFlexAlgo(const Network::Member& member, const Topology& topology);
 
 // How the service names a router, and the topology.
 Cspf::IgpRouterId vertexOf(const Topology& topology, Node node);
