@@ -142,8 +142,8 @@ static void updateFecConfigFromFib(FecConfig& fecConfig, const Memtab::Fib::Fec&
 void FibSm::doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const Routing::MetricPref&) {
   const Fec& fec = fecConfig.fwdEqvClass();
   const FecId newFecId = fecConfig.adjFecId();
-  const Memtab::Fib::Fec* adjacency = fib_.adjacencies.findForRoute(fec.prefix().af(), newFecId);
   fecIdInfoTable_->routeIs(fec, newFecId);
+  const Memtab::Fib::Fec* adjacency = fib_.adjacencies.findForRoute(fec.prefix().af(), newFecId);
   if (!newFecId) {
     fecConfig.viaAllIntfDelAll();
     if (oldFecId) fecChangeNumBump(fecConfig);
