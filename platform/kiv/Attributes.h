@@ -34,7 +34,8 @@ struct MapMember {
   V value;
   const K& key() const { return k; }
 };
-// For the private data of a machine: unlike KIV_SET and KIV_MAP, these publish no changes.
+// Set and Map only store: KIV_SET and KIV_MAP keep their members in them and publish the changes. Machines use them for
+// private data.
 template <class K>
 using Set = Collection<SetMember<K>>;
 template <class K, class V>

@@ -57,7 +57,8 @@ class Collection {
   using Key = std::remove_cvref_t<decltype(std::declval<const Member&>().key())>;
 
   Collection() = default;
-  Collection(Collection&& other) noexcept : body_(std::exchange(other.body_, nullptr)) {}  // walks go on in the new one
+  // Walks of `other` that are under way go on in the new collection.
+  Collection(Collection&& other) noexcept : body_(std::exchange(other.body_, nullptr)) {}
   Collection& operator=(const Collection&) = delete;
   ~Collection() { clear(); }
 
@@ -108,7 +109,7 @@ class Collection {
   // False, and no change, when the key is there already.
   bool add(Member member) { return !find(member.key()) && insert(std::move(member)); }
 
-  // Removes a member and hands it out. The key may be the member's own.
+  // Removes a member and hands it out. `key` may refer to the key inside that member.
   std::optional<Member> take(const Key& key) {
     if (!body_) return std::nullopt;
     uint32_t i = 0;
@@ -186,7 +187,7 @@ class Collection {
   static constexpr uint32_t kFree = 0x80000000;
   static constexpr uint32_t kShort = 8;
   static constexpr uint32_t kFirst = 16;   // slots in the first segment; each later one has twice as many
-  static constexpr uint32_t kMany = 1000;  // more slots than these are cleared in slices
+  static constexpr uint32_t kMany = 1000;  // a collection with more slots is destroyed in slices
 
   static constexpr uint32_t kHuge = 100'000;
   static constexpr bool kKeepsHash = alignof(Member) > alignof(uint32_t);

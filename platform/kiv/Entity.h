@@ -11,8 +11,8 @@ using Lumo::Ptr;
 class Entity;
 class StateMachine;
 
-// The number of an attribute, never 0. All libraries of the process get the same one, though each has its own copy of
-// the attribute's struct.
+// The number of an attribute, the same in all libraries of the process, though each may have a type_info of its own for
+// the attribute. Never 0, which fills the unused places of an AttributePath.
 uint32_t attributeIdOf(const std::type_info& attribute);
 
 // Which attribute has changed, as the watched entity sees it: the attribute itself, the collection that holds the
@@ -20,8 +20,8 @@ uint32_t attributeIdOf(const std::type_info& attribute);
 // routes, this is {viaAttr, routeAttr, 0}.
 using AttributePath = std::array<uint32_t, 3>;
 
-// What happened: the member's key, the value or entry that was replaced or removed, and the entries on the way to the
-// change, outermost first.
+// What happened: the changed member's key, null for a KIV_VALUE; the value or entry that was replaced or removed, null
+// where there was none; and the entries on the way to the change, outermost first.
 struct Change {
   AttributePath path;
   const void* key;
@@ -90,7 +90,7 @@ class Entity : public Lumo::Object {
   };
   const Entity* owner() const { return place_ ? place_->owner : nullptr; }
 
-  Ptr<const Place> place_;  // of the collection that holds this entity; null when none does
+  Ptr<const Place> place_;  // stands for the collection that holds this entity; null when none does
   mutable Ptr<Hub> hub_;
 };
 

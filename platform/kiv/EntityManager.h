@@ -32,7 +32,7 @@ class EntityManager final : public Lumo::Object {
 
   // Null when the path holds nothing. Never creates.
   Ptr<Entity> entity(const std::string& path) const;
-  // Null also when it holds another type.
+  // Null also when the entity there is of another type.
   template <class T>
   Ptr<T> entity(const std::string& path) const {
     return Lumo::cast<T>(entity(path));
@@ -43,7 +43,7 @@ class EntityManager final : public Lumo::Object {
     explicit Store(std::string store) : name(std::move(store)) {}
     const std::string name;
     const Ptr<Dir> root = Lumo::make<Dir>("");
-    std::map<std::string, std::string> writers;  // path to agent
+    std::map<std::string, std::string> writers;  // the agent that writes an entity, by the entity's path
   };
   EntityManager(Ptr<Store> store, std::string agent) : store_(std::move(store)), agent_(std::move(agent)) {}
 

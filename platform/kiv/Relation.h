@@ -71,7 +71,7 @@ class Relation final : public Entity {
     } else {
       const Several* several = several_.find(key);
       if (!several || !several->values->set.take(link.value)) return false;
-      if (several->values->set.size() == 1) {  // a walk under way holds the set, and still finds its last value
+      if (several->values->set.size() == 1) {  // the set keeps its last value for walks under way
         const V left = typename Set<V>::Walk(several->values->set)->k;
         several_.take(link.key);
         single_.insert({link.key, left});
@@ -129,7 +129,7 @@ class Relation final : public Entity {
   }
 
  private:
-  // Each key is in one of the two collections.
+  // A key with one value is in single_, a key with more in several_.
   struct Single {
     K k;
     V value;

@@ -10,7 +10,7 @@ namespace Kiv {
 // A machine has to run its handleDelete() at once, so don't keep machines in large collections.
 class Remains {
  public:
-  // An event loop (Zok::TaskScheduler) holds one, and calls destroySome(). When the last Collector ends, it destroys
+  // Each event loop (Zok::TaskScheduler) holds a Collector and calls destroySome(). The last Collector to end destroys
   // all that is left.
   class Collector {
    public:

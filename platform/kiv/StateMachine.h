@@ -26,11 +26,12 @@ class WatchScope final : public Lumo::Object {
   bool closed_ = false;
 };
 
-// A machine reacts from start() until its last reference goes; a reaction that runs holds one. A machine reads the
-// present state of its inputs and never trusts the order of news; it writes only downstream of what it watches.
+// A machine reacts from start() until its last reference goes. Hub::fire() holds a reference during each reaction, so a
+// machine never ends inside one of its own. A machine reads the present state of its inputs and never trusts the order
+// of news; it writes only downstream of what it watches.
 class StateMachine : public Lumo::Object {
  public:
-  // Once, by Kiv::machine().
+  // Called once, by Kiv::machine().
   void start();
   // False mutes the machine: it keeps its place in the order of the observers, but is not called. It is not told later
   // of the changes that it has missed.
@@ -48,10 +49,10 @@ class StateMachine : public Lumo::Object {
   // Withdraws what the machine has published. Runs when the last reference goes, before any destructor; not in a crash.
   virtual void handleDelete() {}
 
-  // Calls f(key) for each change of an attribute, f(entryKey, key) for one inside the entries of a collection, and
-  // f(outerKey, entryKey, key) one level further down; a single value has no key. An f that takes one argument more
-  // gets a pointer to what was replaced or removed, null where nothing was. What is there already causes no call. The
-  // entity may be null, and f is then never called.
+  // Calls f(key) for each change of an attribute of the entity, f(entryKey, key) for a change inside the entries of a
+  // collection, and f(outerKey, entryKey, key) one level further down. For a KIV_VALUE, `key` is left out. An f that
+  // takes one argument more gets a pointer to what was replaced or removed, null where nothing was. What is there
+  // already causes no call. The entity may be null, and f is then never called.
   template <class... Path, class E, class F>
   void watch(const Ptr<E>& entity, F f) {
     if (entity)
@@ -104,8 +105,8 @@ class StateMachine : public Lumo::Object {
     follower->fire({});
   }
 
-  // The same for the entries of a collection, or the entities of a map: calls f(key, now, before) at once for each that
-  // is there, and whenever one comes, goes or is replaced.
+  // Does what follow() does, for each entry of a collection or each entity of a map: calls f(key, now, before) at once
+  // for those that are there, and whenever an entry or entity comes, goes or is replaced.
   template <class Attribute, class E, class F>
   void followEach(const Ptr<E>& holder, F f) {
     if (!holder) return;

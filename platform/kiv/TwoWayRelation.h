@@ -5,8 +5,8 @@ namespace Kiv {
 
 // A relation that is asked from both sides: which next hops a route uses, and which routes use a next hop.
 //
-// Either direction can be watched; reverse()'s keyAttr tells of a value's first user and of the last one's going.
-// reverse() changes first: in its notices, forward() is still as before.
+// Either direction can be watched: the keyAttr of reverse() tells when a value has got its first key or lost its last.
+// linkIs() and linkDel() change reverse() first: in its notices, forward() is still as before.
 template <class K, class V>
 class TwoWayRelation {
  public:

@@ -22,7 +22,7 @@ namespace Kiv {
 Ptr<Entity> createEntity(std::string_view typeName, const std::string& name);
 // True for the type itself and for what derives from it.
 bool isOfType(const Entity& entity, std::string_view typeName);
-// The name under which a type is registered; the compiler's own when it is not.
+// The name under which a type is registered; for an unregistered type, the compiler's name.
 std::string typeName(const std::type_info& type);
 
 struct EntityType {
@@ -30,7 +30,7 @@ struct EntityType {
   Ptr<Entity> (*create)(const std::string& name);
   bool (*matches)(const Entity& entity);
 };
-// Of two types with one name, the first stays.
+// False, and no change, when the name is taken.
 bool registerType(std::string_view name, const EntityType& type);
 
 template <std::derived_from<Entity> T>

@@ -12,7 +12,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr int kLinesASecond = 10;
 
-// How many lines the present second has had, by the name of the message and what it is about.
+// How often log() was called in the present second, by the name of the message and what it is about.
 struct Written {
   Clock::time_point since;
   std::map<std::pair<std::string_view, std::string>, int> lines;

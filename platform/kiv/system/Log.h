@@ -9,7 +9,7 @@ KIV_ENUM(LogSeverity, uint8_t, error = 3, warning = 4)
 
 inline constexpr char NoActionRequired[] = "No action is required.";
 
-// A message for the operator. It has one place for what it is about: "%s" for a text, or "%u" for a number.
+// A message for the operator. `format` has one placeholder, "%s" or "%u", for its subject, such as a FEC or a label.
 struct LogHandle {
   const char* name;
   LogSeverity severity;
@@ -19,11 +19,11 @@ struct LogHandle {
 };
 
 // Writes the message in one line of error output, with its explanation; tests take it over with Lumo::ReportedLines.
-// Of one message about one thing, ten are written in a second, and the last of them says that others may follow.
+// At most ten lines a second are written for the same handle and `about`; the tenth says that others may be left out.
 void log(const LogHandle& handle, std::string_view about);
 void log(const LogHandle& handle, uint32_t about);
 
-// For tests: as if a second had passed since the last message.
+// For tests: lets log() count from zero again, as after a second.
 void logPauses();
 
 }  // namespace Kiv

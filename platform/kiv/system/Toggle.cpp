@@ -19,7 +19,7 @@ struct Toggle {
   bool on;
 };
 
-// What the text of a file says of a toggle.
+// The word after `toggle` in the text of a file, such as "true"; none when the toggle isn't listed.
 std::optional<std::string_view> valueIn(std::string_view text, const std::string& toggle) {
   constexpr char blanks[] = " \t\r\n";
   const std::string key = '"' + toggle + '"';
@@ -38,7 +38,7 @@ bool readToggle(const std::string& toggle, const std::string& file, bool byDefau
   const std::string path = std::string(directory) + '/' + file;
   std::ifstream in(path);
   std::string text;
-  std::getline(in, text, '\0');  // all of it
+  std::getline(in, text, '\0');  // reads the whole file, as a text has no '\0'
   if (in.bad() || (!in.is_open() && errno != ENOENT)) {
     Lumo::report(path + ": can't read " + toggle + ": " + std::strerror(errno));
     return byDefault;

@@ -19,9 +19,9 @@
 
 namespace Kiv {
 
-// The list is the one that KIV_ENUM keeps: "none, ipv4, other = 7".
+// `enumerators` is the list as KIV_ENUM was given it: "none, ipv4, other = 7".
 std::string enumToText(const char* enumerators, uint64_t value);
-// Whether the list has the name, or the text is a number; then value is set.
+// Whether the text is a name in that list, or a number; then `value` is set.
 bool textToEnum(const char* enumerators, std::string_view text, uint64_t& value);
 
 // Prints a text where <ostream> is not included.

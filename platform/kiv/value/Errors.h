@@ -5,7 +5,7 @@
 
 namespace Kiv {
 
-// A value outside the range of its type, or a text that does not spell one. Whatever was to be changed is as before.
+// Thrown for a value outside the range of its type, and for a text that is no value of the type.
 class RangeError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;

@@ -11,9 +11,9 @@
 
 namespace Kiv {
 
-// An array that is almost always tiny. The first `inlineRoom` elements need no memory of their own; more move to the
-// heap together. Two labels or one pointer fit into 16 bytes, the bookkeeping included. Nearly every source includes
-// this header, so it includes only light ones.
+// An array that is almost always tiny. Up to `inlineRoom` elements lie in the object itself; when there are more, all
+// of them move to the heap. Two labels or one pointer fit into 16 bytes, the bookkeeping included. Nearly every source
+// includes this header, so it includes only light ones.
 template <class T, uint32_t inlineRoom>
 class SmallArray {
  public:
@@ -112,7 +112,7 @@ class SmallArray {
   }
 
  private:
-  // Arrays of plain values are copied and moved as one piece of memory.
+  // An array of plain values is moved as one piece of memory, and copied so unless its elements are on the heap.
   static constexpr bool kPlain = std::is_trivially_copyable_v<T>;
   void copyBytes(const SmallArray& other) noexcept {
     std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof other);
