@@ -6,8 +6,8 @@ namespace Lumo {
 
 using String = std::string;
 
-// Ends the process with this text. For inconsistencies of the agent's own; what other agents, the configuration or the
-// network say never ends it.
+// Prints the text and ends the process. Only for a contradiction in the agent's own state: no input from other agents,
+// the configuration or the network may end the process.
 [[noreturn]] void fatal(std::string_view text);
 
 }  // namespace Lumo

@@ -7,8 +7,9 @@
 
 namespace Lumo {
 
-// A counted object. It starts with one reference, which make() hands to the first Ptr, so a Ptr that is taken and
-// dropped inside the constructor or the destructor never ends it. Counting is for one thread.
+// An object that ends with its last reference. The constructor runs with one reference, which make() then hands to the
+// first Ptr, and the destructor with kEnding; so a Ptr that is taken and dropped inside either never ends the object.
+// All references must be in one thread.
 class Object {
  public:
   Object() = default;
@@ -33,8 +34,8 @@ class Object {
   mutable uint32_t references_ = 1;
 };
 
-// A counted pointer. Two are equal when they point to the same object. Assignment releases the old object last, after
-// the new one stands.
+// A counted pointer. Two are equal when they point to the same object. An assignment releases the old object only when
+// the Ptr already points to the new one.
 template <class T>
 class Ptr {
  public:
