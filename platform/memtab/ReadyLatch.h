@@ -16,10 +16,11 @@ class ReadyLatch final : public Kiv::StateMachine {
     Collection(const CollectionControl& itsControl, const char* itsMessage)
         : control(&itsControl), message(itsMessage) {}
     Kiv::Ptr<const CollectionControl> control;
-    const char* message;  // traced when it has settled
+    const char* message;  // traced when the collection has settled
   };
 
-  // handleReady() is called once, when the last has settled: at the start, or inside the notice of its control.
+  // Calls handleReady() once, when the last collection has settled: inside start() if all have settled by then, else
+  // inside the notice of that collection's control.
   ReadyLatch(std::vector<Collection> collections, std::function<void()> handleReady);
 
  private:

@@ -10,12 +10,13 @@
 //   KIV_TABLE(V, x)  x() to walk  xs() counts  xHas(k)  xFind(k) -> optional<V>  x(k) -> V or V{}  xIs(v)
 //                    xDel(k) -> bool  xDelAll()  xControl()
 //
-// `xAttr` names the collection to watches, and to code that serves several: xAttr::find(entity, k), is(entity, v),
-// del(entity, k). xAttr::read(entity, k) looks without copying: null or a value that is valid until the collection next
-// changes. xAttr::forEach(entity, f) calls f(value) for each, faster than a walk, because nothing may change meanwhile.
+// `xAttr` names the collection to watches. Templates that serve several collections take it as an argument, and call
+// xAttr::find(entity, k), is(entity, v) and del(entity, k). xAttr::read(entity, k) looks without copying: null or a
+// value that is valid until the collection next changes. xAttr::forEach(entity, f) calls f(value) for each, faster than
+// a walk, because nothing may change meanwhile.
 //
-// An entry that is found corrupt is reported to the table and read as absent, by look-ups and walks alike. A write
-// replaces the whole value; every real change is published, an equal write or the removal of what is absent is none.
+// Look-ups and walks treat a corrupt entry as absent, and report it to the collection's control. A write replaces
+// the whole value; every real change is published, an equal write or the removal of what is absent is none.
 
 namespace KivMemtab {
 
@@ -32,7 +33,7 @@ class CollectionControl : public Kiv::Entity {
  public:
   void doCorruptionDetected(const std::string& message);
   uint32_t corruptions() const { return corruptions_; }
-  // How many changes the collection has seen. It sends no notice.
+  // How many changes the collection has seen. Watches aren't told of this number.
   uint64_t sequence() const { return sequence_; }
   void sequenceInc(uint64_t changes = 1) { sequence_ += changes; }
 
