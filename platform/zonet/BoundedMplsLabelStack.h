@@ -4,7 +4,8 @@
 
 namespace Zonet {
 
-// A stack for a via, which can put on at most kMaxLabels. Only prepend() sees to that. Index 0 is the bottom.
+// The label stack of a via, which can push at most kMaxLabels labels. Only prepend() keeps to that limit; what is
+// inherited, such as push_back(), doesn't. Index 0 is the bottom.
 class BoundedMplsLabelStack : public DynamicMplsLabelStack {
  public:
   static constexpr uint32_t kMaxLabels = 13;

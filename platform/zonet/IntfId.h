@@ -18,13 +18,13 @@ namespace Zonet {
 // number.
 class IntfId {
  public:
-  // What an interface is, as its name says. From dynamicTunnel on, they carry a number.
+  // What an interface is, by the beginning of its name. From dynamicTunnel on, the id carries the number that ends it.
   enum class Kind : uint8_t { ordinary, management, internal, dynamicTunnel, fecId, nexthopGroup };
 
   IntfId() = default;
   // "Ethernet1"; also "DynamicTunnel9", "Fec81" and "NexthopGroup4".
   explicit IntfId(std::string_view name);
-  // One that carries a number, of which 61 bits count.
+  // The id of a kind that carries a number. Only the lowest 61 bits of the number count.
   IntfId(Kind kind, uint64_t number)
       : high_(static_cast<uint32_t>(kind) << kKindShift | (static_cast<uint32_t>(number >> 32) & kHighMask)),
         low_(static_cast<uint32_t>(number)) {}
@@ -48,10 +48,11 @@ class IntfId {
   static constexpr uint32_t kKindShift = 29, kHighMask = (1u << kKindShift) - 1;
 
   bool named() const { return kind() < Kind::dynamicTunnel; }
-  uint64_t number() const { return uint64_t{high_ & kHighMask} << 32 | low_; }  // of a named one: that of its name
+  // For a named interface, the place of its name in the process's list of names.
+  uint64_t number() const { return uint64_t{high_ & kHighMask} << 32 | low_; }
   std::strong_ordering compare(const IntfId& other) const;
 
-  uint32_t high_ = 0, low_ = 0;  // two halves, so that it packs tightly beside addresses and labels
+  uint32_t high_ = 0, low_ = 0;  // two halves, so that an IntfId packs tightly beside addresses and labels
 };
 
 std::ostream& operator<<(std::ostream&, IntfId);

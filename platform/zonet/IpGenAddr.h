@@ -23,7 +23,7 @@ class IpGenAddr {
   IpGenAddr() = default;
   // From "10.0.1.2" or "2001:db8::1"; "" gives the default. Anything else is a Kiv::RangeError.
   explicit IpGenAddr(std::string_view text);
-  // In network order.
+  // The bytes are in network order.
   IpGenAddr(AddressFamily af, const Bytes& bytes) : af_(af), bytes_(bytes) {}
 
   AddressFamily af() const { return af_; }
@@ -37,9 +37,10 @@ class IpGenAddr {
   auto operator<=>(const IpGenAddr&) const = default;
   // Compares two words, where the default would call memcmp(): keys of huge tables are compared all the time.
   bool operator==(const IpGenAddr& other) const { return af_ == other.af_ && words() == other.words(); }
-  // Neighbouring addresses get neighbouring places in hashed tables, as they often come one after the other.
+  // Neighbouring addresses get neighbouring places in hashed tables: they are often looked up one after the other, and
+  // the memory is then in the cache.
   size_t hash() const { return hash(static_cast<uint64_t>(af_)); }
-  // Mixed with something that belongs to the address, such as a prefix length.
+  // The hash of the address together with `seed`, such as the length of a prefix.
   size_t hash(uint64_t seed) const {
     const auto [first, second] = words();
     if (af_ == AddressFamily::ipv4) return Kiv::mixHash(seed, first & 0xffffff) + (first >> 24);

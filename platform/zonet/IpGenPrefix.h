@@ -14,7 +14,8 @@ class IpGenPrefix {
   explicit IpGenPrefix(const IpGenAddr& address) : address_(address), len_(address.bits()) {}
   // A length beyond the address is a Kiv::RangeError. The address is kept as it is, its host bits included.
   IpGenPrefix(const IpGenAddr& address, uint8_t len);
-  // From "10.0.0.0/8" or "2001:db8::/32"; an address alone gives its host prefix. Anything else is a Kiv::RangeError.
+  // From "10.0.0.0/8" or "2001:db8::/32"; an address alone gives its host prefix, "" the default. Anything else is a
+  // Kiv::RangeError.
   explicit IpGenPrefix(std::string_view text);
 
   AddressFamily af() const { return address_.af(); }
@@ -28,7 +29,7 @@ class IpGenPrefix {
 
   auto operator<=>(const IpGenPrefix&) const = default;
   size_t hash() const { return hash(0); }
-  // Mixed with up to 48 bits that belong to the prefix, such as an algorithm.
+  // The hash of the prefix together with `seed`, such as an algorithm. Only the lowest 48 bits of `seed` count.
   size_t hash(uint64_t seed) const { return address_.hash(seed << 16 | len_ << 8 | static_cast<uint8_t>(af())); }
 
  private:

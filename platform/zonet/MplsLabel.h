@@ -26,13 +26,13 @@ class MplsLabel {
   constexpr MplsLabel(uint32_t value) : value_(value) { Kiv::checkRange(value, 0, luWithdraw, "Zonet::MplsLabel"); }
 
   constexpr uint32_t value() const { return value_; }
-  // Whether a packet can carry it, reserved labels included.
+  // Whether the label fits into the 20 bits that a packet has for it. Reserved labels do, implicitNull included.
   constexpr bool isOnWire() const { return value_ <= maxOnWire; }
   // Whether it differs from "no label".
   constexpr explicit operator bool() const { return value_ != null; }
 
   constexpr auto operator<=>(const MplsLabel&) const = default;
-  // Labels are given out in a row, and neighbours get neighbouring places in hashed tables.
+  // Labels are given out in a row. As their own hashes, they get neighbouring places in hashed tables.
   constexpr size_t hash() const { return value_; }
 
  private:

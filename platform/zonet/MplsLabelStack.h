@@ -5,7 +5,7 @@
 namespace Zonet {
 
 // A stack of labels of any length in 16 bytes. Index 0 is the bottom, the innermost label. Nearly all stacks have one
-// label; up to two need no further memory. Stacks are keys of the label bindings.
+// label; up to two need no further memory. The key of a label binding contains its stack.
 class DynamicMplsLabelStack : public Kiv::SmallArray<MplsLabel, 2> {
  public:
   using SmallArray::SmallArray;
@@ -23,7 +23,7 @@ std::ostream& operator<<(std::ostream&, const DynamicMplsLabelStack&);
 // What a via does with the labels of a packet.
 struct MplsLabelOperation {
   MplsLabelAction action = MplsLabelAction::none;
-  bool entropyLabel = false;  // an entropy label and its indicator go below the stack
+  bool entropyLabel = false;  // also push an entropy label and its indicator, below labelStack
   DynamicMplsLabelStack labelStack;
   KIV_FIELDS(Zonet::MplsLabelOperation, action, entropyLabel, labelStack)
 };
