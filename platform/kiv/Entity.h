@@ -68,8 +68,8 @@ class Hub final : public Lumo::Object {
 
 // State that others watch. Its attributes are declared with the macros of platform/kiv/Attributes.h.
 //
-// A change reaches the watches of the entity, then, if a collection created it, those of the collection's owner, and of
-// that one's owner: three levels in all.
+// A change reaches the watches of the entity itself, then those of its owner, the entity whose collection created it,
+// then those of the owner's owner: three levels in all.
 class Entity : public Lumo::Object {
  public:
   Hub& hub() const;

@@ -14,7 +14,7 @@ enum class Access { read, write };
 //
 // The first mount of a path creates the entity there; every later mount and look-up, by readers and writers of any
 // agent, gets the same one, so the agents start in any order. An entity has one agent that writes it. What an agent has
-// published stays when the agent ends, and is its own again when it comes back under the same name.
+// published stays when the agent ends; only an agent that starts under the same name may then write it.
 class EntityManager final : public Lumo::Object {
  public:
   // Opens an empty store.

@@ -8,8 +8,8 @@ namespace Kiv {
 
 // Holds a machine that its owner builds again when the inputs change.
 //
-// Replace::buildFirst: the new machine is built while the old one, muted, still exists, and takes over what
-// the old one has written to the outputs. The old one's handleDelete() sees replaced(), and withdraws nothing.
+// Replace::buildFirst: the new machine is built while the old one, muted, still exists, and takes over what the old
+// one has written to the outputs. The old one's handleDelete() sees replaced(), and withdraws nothing.
 // Replace::dropFirst: the old machine ends first. For a machine that empties its outputs in handleDelete().
 template <class T, Replace order, class... Inputs>
 class Slot {

@@ -10,7 +10,7 @@ namespace Kiv {
 // How a Slot replaces a machine: builds the new one first, or drops the old one first.
 enum class Replace { buildFirst, dropFirst };
 
-// Watches that are removed together: those of a machine, or those that a follow() has made for its present input.
+// Watches that are removed together: those of a machine, or those that follow() or followEach() has made for one input.
 class WatchScope final : public Lumo::Object {
  public:
   ~WatchScope() override { close(); }
@@ -60,7 +60,7 @@ class StateMachine : public Lumo::Object {
   }
 
   // Calls f(entryKey, memberKey) for each member that comes or goes in an entry of a collection. When an entry itself
-  // comes or goes, calls it for all members of that entry.
+  // comes or goes, calls f for all members of that entry.
   template <class Outer, class Inner, class E, class F>
   void watchPairs(const Ptr<E>& entity, F f) {
     if (!entity) return;

@@ -24,7 +24,7 @@ std::string enumToText(const char* enumerators, uint64_t value);
 // Whether the text is a name in that list, or a number; then `value` is set.
 bool textToEnum(const char* enumerators, std::string_view text, uint64_t& value);
 
-// Prints a text where <ostream> is not included.
+// Prints a text, for headers that include <iosfwd> instead of <ostream>.
 std::ostream& write(std::ostream& out, std::string_view text);
 
 }  // namespace Kiv
