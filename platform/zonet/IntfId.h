@@ -18,7 +18,7 @@ namespace Zonet {
 // number.
 class IntfId {
  public:
-  // What an interface is, by the beginning of its name. From dynamicTunnel on, the id carries the number that ends it.
+  // What an interface is, by the beginning of its name. From dynamicTunnel on, the id carries the number in the name.
   enum class Kind : uint8_t { ordinary, management, internal, dynamicTunnel, fecId, nexthopGroup };
 
   IntfId() = default;
