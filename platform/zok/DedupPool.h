@@ -26,7 +26,7 @@ class DedupHandle : public Lumo::Object {
   }
 
   const Content content_;
-  DedupPool<Handle>* pool_ = nullptr;  // null once the pool has let go of it
+  DedupPool<Handle>* pool_ = nullptr;  // null after the pool's disownAll()
 };
 
 // One handle for each content. The pool's owner publishes what a handle stands for when it makes the handle, and

@@ -12,7 +12,7 @@ class IoctlDrvInterface : public Lumo::Object {
  public:
   // Negative when the driver refuses, with the reason in errno.
   virtual int command(const std::string& text) = 0;
-  // The same, but a refusal is traced, and gives false.
+  // Gives the driver a command. When it refuses, traces the reason and returns false.
   bool tell(const std::string& text);
 };
 
@@ -23,7 +23,7 @@ class IoctlDrvFab final : public IoctlDrvInterface {
     commands_.push_back(text);
     return 0;
   }
-  // Hands out what came since the last call.
+  // Returns the commands that have come since the last call.
   std::vector<std::string> takeCommands() { return std::exchange(commands_, {}); }
 
  private:

@@ -10,7 +10,7 @@ class NumAllocator {
  public:
   explicit NumAllocator(uint32_t max) : max_(max) {}
 
-  // Some number must be free.
+  // At least one number must be free: otherwise the search for one never ends.
   uint32_t getNumber() {
     while (used_.find(next_)) continueAfter(next_);
     const uint32_t number = used_.insert({next_})->k;
@@ -18,7 +18,8 @@ class NumAllocator {
     return number;
   }
   void releaseNumber(uint32_t number) { used_.take(number); }
-  // Goes on behind this number, unless getNumber() has passed it already in this round.
+  // Makes getNumber() go on with the number after this one, unless it is past that already. For numbers that an earlier
+  // run of the agent has given out.
   void skipPast(uint32_t number) {
     if (number >= next_) continueAfter(number);
   }

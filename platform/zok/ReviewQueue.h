@@ -17,7 +17,7 @@ class ReviewQueue {
         delay_(delay),
         task_(owner, std::move(scheduler), std::move(name), [this] { run(); }) {}
 
-  // The first key starts the delay; later ones don't move it.
+  // The first waiting key starts the delay; later keys don't move it. A key added during a run gets no delay.
   void add(const Key& key) {
     if (!waiting_.add({key})) return;
     order_.push_back(key);

@@ -16,7 +16,7 @@ class SweepTimer;
 class SweepGate final : public Lumo::Object {
  public:
   void close() { closed_ = true; }
-  // The delays of all timers that have been started meanwhile begin now.
+  // Begins the delays of all timers that were started while the gate was closed.
   void open();
 
  private:
@@ -32,10 +32,10 @@ class SweepTimer {
              std::function<void()> sweep);
   ~SweepTimer() { stop(); }
 
-  // Begins anew if it has been started before.
+  // If the timer runs already, its delay begins anew.
   void start(Seconds delay);
   void stop();
-  // From the start until the sweep is called, held or not.
+  // True from start() until the sweep is called, also while the gate holds the timer back.
   bool pending() const { return held_ || task_.taskScheduled(); }
   // When the sweep is due; kNever when the timer is stopped, or held by the gate.
   Seconds currentExpirationTime() const { return task_.currentExpirationTime(); }

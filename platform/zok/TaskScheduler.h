@@ -77,7 +77,7 @@ class TaskScheduler final : public Lumo::Object {
     uint32_t sliceKeys = 1000, keysLeft = 0;
     Seconds sliceTime = 0, sliceEnd = 0;
     Kiv::Remains::Collector collector;
-    bool collected = false;  // the last turn was for remains
+    bool collected = false;  // whether the last runNext() destroyed Kiv::Remains
   };
   void beginSlice();
 
@@ -97,11 +97,11 @@ class TimerTask {
   TimerTask& operator=(const TimerTask&) = delete;
   ~TimerTask() { stopTimerTask(); }
 
-  // Makes the task due now. One that is due already keeps its turn.
+  // Makes the task due now. A task that is due already keeps its place in the order.
   void scheduleTask() { scheduleTaskLowestDelay(0); }
   // Moves the task to now + delay; kNever stops it.
   void scheduleTaskDelay(Seconds delay) { expirationTimeIs(scheduler_->currentTime() + std::max(delay, 0.0)); }
-  // The same, but only if the task becomes due earlier by it.
+  // Moves the task to now + delay only if it is not scheduled, or due later than that.
   void scheduleTaskLowestDelay(Seconds delay) {
     if (scheduler_->currentTime() + delay < due_) scheduleTaskDelay(delay);
   }
@@ -131,8 +131,8 @@ class TimerTask {
   uint64_t order_ = 0;
 };
 
-// A task without whose run its machine's output is not up to date, unlike one that only watches the clock. It counts in
-// the Backlog of its scheduler from the request, delayed or not, to the end of its run.
+// A TimerTask that brings its machine's output up to date, and doesn't only wait for a certain time. It counts in the
+// Backlog of its scheduler from the request, delayed or not, to the end of its run.
 class WorkTask : public TimerTask {
  public:
   WorkTask(Kiv::StateMachine* owner, Ptr<TaskScheduler> scheduler, std::string name, std::function<void()> run)

@@ -34,7 +34,7 @@ class WalkQueue {
     }
     add(members, std::move(f), std::move(done));
   }
-  // Calls f when the walks that are there now are through.
+  // Calls f after all walks that have been added so far.
   void then(std::function<void()> f) {
     add(std::array{std::move(f)}, [](const auto& step) { step(); });
   }
