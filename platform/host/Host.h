@@ -20,11 +20,11 @@
 //   AgentBase::Host host;
 //   host.load("libMplsAgent.so");
 //   host.start("Mpls", "MplsAgent::Agent");
-//   host.scheduler()->runFor(60);  // takes no time
+//   host.scheduler()->runFor(60);  // moves the clock by 60 s without waiting
 namespace AgentBase {
 
-// Whatever can't be done leaves a line that names the library, the type or the agent, and changes nothing else. Agents
-// that still run when the host ends, end cleanly, in the order of their names.
+// A call that can't be carried out reports an error that names the library, the type or the agent, and changes nothing.
+// Agents that still run when the host ends, end cleanly, in the order of their names.
 class Host {
  public:
   Host();
@@ -55,9 +55,9 @@ class Host {
   struct Place {
     std::string typeName;
     Ptr<Agent::StartupRecord> startupRecord = Lumo::make<Agent::StartupRecord>();
-    Ptr<CAgent> agent;  // null: ended
+    Ptr<CAgent> agent;  // null while the agent doesn't run
   };
-  // Null after an error line when the agent does not run.
+  // The entry of a running agent. Reports an error and returns null when the agent does not run.
   Place* running(const std::string& agent);
 
   const Ptr<Zok::TaskScheduler> scheduler_ = Lumo::make<Zok::TaskScheduler>();

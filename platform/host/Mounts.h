@@ -28,7 +28,7 @@ class Mounts {
     }
   };
 
-  // Null unless `wanted`.
+  // Mounts nothing, and gives null, unless `wanted`.
   auto readIf(bool wanted, std::string path) const {
     return mount([=, this]<class T>() -> Kiv::Ptr<T> {
       static_assert(std::is_const_v<T>, "what is only read is const");

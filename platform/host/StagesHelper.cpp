@@ -27,7 +27,7 @@ void StagesHelper::proceed() {
   if (waiting_.empty()) return agent_->startupRecord()->stateIs(Agent::StartupState::settled);
   current_ = std::move(waiting_.front());
   waiting_.pop_front();
-  task_.scheduleTask();  // goes on if the stage is complete already
+  task_.scheduleTask();  // goes on if the stage was completed before a restart
   agent_->doStage(stageClass_, current_);
 }
 

@@ -49,7 +49,7 @@ class StagesHelper final : public Lumo::Object {
   const Ptr<Stage::AgentStatus> agentStatus_;
   CAgent* const agent_;
   std::deque<std::string> waiting_;
-  std::string current_;  // empty before the first
+  std::string current_;  // the stage of the last doStage(); empty before the first
   Zok::TimerTask task_;
 };
 

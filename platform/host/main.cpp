@@ -26,8 +26,8 @@ For example: agenthost "load libMplsAgent.so" "start Mpls MplsAgent::Agent"
 )";
 
 constexpr size_t kLongestLine = size_t{64} * 1024;
-constexpr Seconds kSlice = 0.01;        // for which a task may keep the loop to itself
-constexpr Seconds kBackgroundWait = 1;  // until the next look whether the program is in the foreground
+constexpr Seconds kSlice = 0.01;        // how long a task may keep the event loop to itself
+constexpr Seconds kBackgroundWait = 1;  // time between checks whether agenthost is still in the background
 
 volatile std::sig_atomic_t stopped = 0, printed = 0;
 
@@ -81,7 +81,7 @@ bool inBackground() {
 
 class Input {
  public:
-  // Waits for that long at most. Calls f with each line that has come.
+  // Waits for input, for `time` at most, and calls f with each line that has come.
   template <class F>
   void wait(Seconds time, F f) {
     const bool listens = open_ && !inBackground();
@@ -101,7 +101,7 @@ class Input {
     const ssize_t size = read(STDIN_FILENO, text, sizeof(text));
     if (size < 0 && inBackground()) return;  // the program went to the background during the wait
     open_ = size > 0;
-    for (const char c : open_ ? std::string_view(text, size) : "\n") take(c, f);  // the last line may lack its end
+    for (const char c : open_ ? std::string_view(text, size) : "\n") take(c, f);  // "\n" ends an incomplete last line
   }
 
  private:
