@@ -35,7 +35,7 @@ std::string harmless(std::string text) {
 std::string_view functionName(std::string_view signature, int parts) {
   for (auto tail : {" [", "::<lambda", "::(anonymous class)"}) signature = signature.substr(0, signature.find(tail));
   int depth = 0;
-  size_t end = signature.rfind(')') + 1;  // of the parameters
+  size_t end = signature.rfind(')') + 1;  // where the parameter list ends
   while (end > 0) {
     char c = signature[--end];
     depth += (c == ')') - (c == '(');

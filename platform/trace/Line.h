@@ -16,10 +16,10 @@ struct Line {
   std::string text() const;
 };
 
-// The text with the values in the places of its "{}"; further ones follow it, separated by blanks.
+// The text with the values in the places of its "{}". Values without a "{}" follow it, separated by blanks.
 std::string withValues(std::string_view text, const std::vector<std::string>& values);
 
-// One line that does nothing to a terminal: control characters, and all beyond ASCII, become blanks.
+// The text as one line that is safe to print on a terminal: control characters, and all beyond ASCII, become blanks.
 std::string harmless(std::string text);
 
 // The name of the function whose signature this is: with one part "handleVia", with two "FecSm::handleVia". Code inside

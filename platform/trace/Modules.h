@@ -22,7 +22,7 @@ class Modules {
   void add(Module& module);
   void ringIs(bool open);
   const std::vector<TextRule>& textRules() const { return textRules_; }
-  void textRulesAre(std::vector<TextRule> rules);  // the last that fits a module holds
+  void textRulesAre(std::vector<TextRule> rules);  // of several rules that fit a module, the last one holds
 
  private:
   Modules();

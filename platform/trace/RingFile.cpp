@@ -61,7 +61,8 @@ class RingFileReader {
 
   void readRing(int level, const RingFileHeader::Ring& ring, std::string_view bytes) {
     readBack(level, bytes, 0, ring.end);
-    // Then the lap before. A record that was being written at ring.end may have damaged the next kMaxRecord bytes.
+    // Then what is left of the lap before. A record that was being written at ring.end may have damaged the next
+    // kMaxRecord bytes.
     readBack(level, bytes, ring.end + kMaxRecord, ring.lapEnd);
   }
 

@@ -9,8 +9,9 @@
 //
 //   RingFileHeader | table of points | ring of level 0 | ... | ring of level 9
 //
-// The table holds for each point, in the order of their numbers, four texts that end with a zero: the module, the
-// beginning of the message, its text with a "{}" for each argument, and their form (Arguments.h).
+// A point is a place in the code that traces (Trace::Point). The table holds for each point, in the order of their
+// numbers, four texts that end with a zero: the module, the beginning of the message, its text with a "{}" for each
+// argument, and the form of the arguments (Arguments.h).
 // Point 0 stands for all points that found no room in the table.
 //
 // A ring is filled with records from its begin to its end, then from its begin again. A record is
@@ -32,8 +33,8 @@ struct RingFileHeader {
   uint64_t pointTableEnd;  // the bytes of the table that are in use
   struct Ring {
     uint64_t size;
-    uint64_t end;     // of the newest record
-    uint64_t lapEnd;  // of the last record before the writer went back to the begin
+    uint64_t end;     // where in the ring the newest record ends
+    uint64_t lapEnd;  // where the last record ended before the writer went back to the begin of the ring
   } rings[10];
 };
 
@@ -41,7 +42,7 @@ struct RecordEnd {
   uint64_t ticks;
   uint32_t point;
   uint16_t depth;
-  uint16_t size : 15;  // of the whole record
+  uint16_t size : 15;  // how many bytes the whole record has, this end included
   uint16_t isHandler : 1;
 };
 

@@ -50,7 +50,7 @@ static_assert(sizeof(kZeros) + kMaxArguments + sizeof(kZeros) + sizeof(RecordEnd
 RingWriter& RingWriter::ofProcess() {
   if (!writer) {
     writer = new RingWriter;
-    pthread_atfork(nullptr, nullptr, [] { writer->close(); });  // the file stays with the parent
+    pthread_atfork(nullptr, nullptr, [] { writer->close(); });  // only the parent goes on with the file
     struct sigaction action = {};
     action.sa_sigaction = handleBusError;
     action.sa_flags = SA_SIGINFO;
@@ -208,7 +208,7 @@ bool RingWriter::addPoint(std::string_view module, std::string_view beginning, s
   uint64_t end = header_->pointTableEnd;
   if (kPointTable - end < module.size() + beginning.size() + text.size() + form.size() + 4) return false;
   for (auto part : {module, beginning, text, form}) {
-    std::memcpy(table + end, part.data(), part.size());  // the zero behind it is there already
+    std::memcpy(table + end, part.data(), part.size());  // a new file is all zeros, so the text has its end
     end += part.size() + 1;
   }
   publish(header_->pointTableEnd, end);

@@ -14,7 +14,7 @@ class RingWriter {
  public:
   static RingWriter& ofProcess();
 
-  // Leaves the present file for a new one. When that cannot be made, that is reported, and there is none.
+  // Closes the present file and makes a new one. A failure is reported, and leaves the process without a ring file.
   void open(const std::string& path, const Ringlog::Sizes& sizes);
   void close();
   const std::string& path() const { return path_; }
@@ -28,7 +28,7 @@ class RingWriter {
  private:
   struct Ring {
     char* begin;
-    uint64_t lastPlace;  // where a record may begin
+    uint64_t lastPlace;  // the last place in the ring where a record may begin
     uint64_t lap;
     RingFileHeader::Ring* state;
   };
@@ -42,16 +42,16 @@ class RingWriter {
   uint64_t ticks();
   void calibrate();
 
-  uint32_t file_ = 0;  // counts the files, from 1
+  uint32_t file_ = 0;  // the number of the file, from 1; also raised when the file was cut off, see handleBusError()
   std::string path_;
   RingFileHeader* header_ = nullptr;       // the file in memory; null when there is none
   volatile std::sig_atomic_t cutOff_ = 0;  // set when the file was cut off, see handleBusError()
   Ringlog::Sizes sizes_{};
   size_t size_ = 0;
-  uint32_t points_ = 0;  // in the table
+  uint32_t points_ = 0;  // how many points the file's table has
   Ring rings_[kLevels] = {};
 
-  char* record_ = nullptr;  // the one that is being written
+  char* record_ = nullptr;  // the record that is being written
   uint64_t ticks_ = 0;      // the last reading of ticks()
   uint64_t nextCalibration_ = 0;
   int64_t startNanoseconds_ = 0;

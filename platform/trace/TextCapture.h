@@ -7,7 +7,8 @@
 
 namespace Trace {
 
-// For tests: while it lives, these levels are on (see textLevelsAre) and the messages come here, not to standard error.
+// For tests. While a TextCapture exists, the given levels are on (see textLevelsAre), and it takes the messages in
+// place of standard error.
 //
 //   Trace::TextCapture traces("FecConfigSm=9");
 //   ...

@@ -60,7 +60,7 @@ bool textLevelsAre(std::string_view levels);
 
 // One place in the code that traces.
 struct Point {
-  // The name of the function, as it begins a message with `values` or without any.
+  // How a message of this point begins: with the name of its function. `values`: the message has values.
   std::string beginning(bool values) const;
 
   Module& module;
@@ -68,7 +68,7 @@ struct Point {
   const char* function;  // its signature
   bool isHandler = false;
   const char* text = "";  // set by the first message
-  uint32_t number = 0;    // in the ring file
+  uint32_t number = 0;    // its number in the table of the ring file
   uint32_t file = 0;      // the ring file in which it has this number; 0 for none
 };
 
@@ -85,7 +85,7 @@ struct TextFor {
 // A handler's record in the ring file.
 struct RecordPlace {
   char* begin;
-  uint64_t lap;  // of the ring
+  uint64_t lap;  // how often the ring had begun again before this record
   uint64_t ticks;
   uint32_t file;
 };
@@ -103,7 +103,8 @@ inline constexpr size_t kMaxArguments = 480;
 char* beginRecord(Point& point, const char* text, void (*addForm)(std::string&));
 void endRecord(const Point& point, char* end, RecordPlace* place);
 
-// Shared by all places that trace values of these types.
+// Writes a message to the ways that are open. Not inlined, so that all places that trace values of these types share
+// one copy of the code.
 template <class... T>
 [[gnu::noinline]] void write(Point& point, RecordPlace* place, const char* text, const T&... values) {
   constexpr size_t kFixed = (Arguments::fixedSize<T>() + ... + 0);
@@ -138,7 +139,7 @@ class Message {
   RecordPlace* const place_;
 };
 
-// The run of one handler.
+// Exists while a handler runs: counts the call depth, and adds the duration to the record of the handler.
 class Handler {
  public:
   Handler() = default;
@@ -161,7 +162,7 @@ class Handler {
   void leave();
 
   bool entered_ = false;
-  RecordPlace record_;  // when entered
+  RecordPlace record_;  // valid only when entered_ is true
 };
 
 }  // namespace Trace
