@@ -17,7 +17,7 @@ struct ExcludeNode {
 
 // What a path has to avoid, in which topology, and by which algorithm it is computed. The default asks for nothing.
 struct PathConstraint {
-  static constexpr uint32_t kRepairPath = 1;  // a request type
+  static constexpr uint32_t kRepairPath = 1;  // a value of requestType: the client wants a repair path
 
   Zonet::IntfId excludeIntf;
   ExcludeNode excludeNode;
@@ -39,7 +39,7 @@ struct PathKey {
 struct PathConfig {
   PathKey pathKey;
   PathConstraint constraint;
-  uint32_t refreshReqSeq = 0;  // the answer repeats it
+  uint32_t refreshReqSeq = 0;  // the answer repeats it as PathStatus::refreshRespSeq
   KIV_FIELDS(Cspf::PathConfig, pathKey, constraint, refreshReqSeq)
 
   const PathKey& key() const { return pathKey; }

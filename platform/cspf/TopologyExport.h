@@ -17,7 +17,7 @@ class ExportPath final : public Kiv::Entity {
   KIV_VALUE(Zonet::AddressFamily, af)
   // The last part of the paths of what is exported, such as that of the MicroloopValidationConfig.
   KIV_VALUE(std::string, exportName)
-  // The IGP changes this value last: by then the others are complete.
+  // The IGP changes this value last: by then all other values of this entity are complete.
   KIV_VALUE(bool, updateComplete)
 };
 
