@@ -16,9 +16,9 @@
 //
 // Many addresses share a resolver id: when an interface fails, the resolver writes the vias of one id, and the answers
 // of 100,000 addresses stand as they are. So a client that keeps something for each address lets a
-// ResolverIdMonitorHelperSm watch both tables. It puts every address that may lead elsewhere now into a NexthopBacklog;
-// the client takes them out and reads the answer and its vias afresh. One that goes on from an answer to its adjacency
-// in the FIB has a FibMonitorHelperSm instead.
+// ResolverIdMonitorHelperSm watch both tables. That puts every address that may lead elsewhere now into a
+// NexthopBacklog; the client takes the addresses out and reads their answers and vias afresh. A client that takes the
+// vias from the FIB's adjacency, and not from the resolver, has a FibMonitorHelperSm instead.
 
 namespace Routing {
 

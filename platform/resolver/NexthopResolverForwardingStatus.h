@@ -15,7 +15,7 @@ struct NexthopResolverVia {
   Zonet::IntfId intf;
   Zonet::MplsLabel mplsLabel;  // the label to push on this way; mostly none
   uint32_t weight = 1;
-  bool backup = false;  // for use when all others have failed
+  bool backup = false;  // used only when all vias that are no backups have failed
   KIV_FIELDS(Routing::NexthopResolverVia, nextHop, intf, mplsLabel, weight, backup)
 };
 

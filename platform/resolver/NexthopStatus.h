@@ -12,8 +12,8 @@ namespace Routing {
 struct NexthopStatusEntry {
   ResolverId resolverId;
   MetricPref metricPref;      // of the route that leads to the address
-  Zonet::IpGenPrefix prefix;  // of that route
-  Memtab::Fib::FecId fecId;   // its adjacency in the FIB
+  Zonet::IpGenPrefix prefix;  // the prefix of that route
+  Memtab::Fib::FecId fecId;   // the adjacency in the FIB that the route points to
   KIV_FIELDS(Routing::NexthopStatusEntry, resolverId, metricPref, prefix, fecId)
 };
 
