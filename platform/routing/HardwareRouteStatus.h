@@ -5,7 +5,7 @@
 
 namespace Routing {
 
-// The EtherTypes of routed packets. Hardware may publish other numbers.
+// The EtherTypes of routed packets. VrfStatus::vlanId may have entries for other numbers too.
 KIV_ENUM(Fwd0RoutingEthType, uint8_t, ipv4, ipv6)
 
 namespace Hardware {

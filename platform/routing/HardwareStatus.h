@@ -9,7 +9,7 @@ class Status final : public Kiv::Entity {
   KIV_VALUE(bool, lfibOptimizationSupported)
   // Tunnels name an adjacency of the FIB by a converted id: see Memtab::Fib::FecId::convertFecIdForUseByTunnel.
   KIV_VALUE(bool, tunnelFecIdConversion)
-  // How many labels it can put on a packet at once: its maximum SID depth, MSD.
+  // How many labels the hardware can put on a packet at once: its maximum SID depth, MSD.
   KIV_VALUE(uint8_t, nexthopGroupMplsLabelStackSize)
 
  public:
