@@ -33,7 +33,7 @@ struct PrefixSegmentInfo {
   bool isAnycast() const { return flags & kAnycast; }
 };
 
-// A segment along the shortest paths.
+// A prefix segment of algorithm 0: packets follow the shortest paths to the prefix.
 struct PrefixSegment {
   Zonet::IpGenPrefix prefix;
   PrefixSegmentInfo info;
@@ -42,7 +42,7 @@ struct PrefixSegment {
   const Zonet::IpGenPrefix& key() const { return prefix; }
 };
 
-// A segment along the paths of an algorithm.
+// A prefix segment of another algorithm: packets follow the paths that this algorithm computes.
 struct PrefixSegmentWithAlgo {
   PrefixAlgoKey prefixAlgo;
   PrefixSegmentInfo info;
@@ -77,7 +77,7 @@ struct SrRoute {
   const Zonet::IpGenPrefix& key() const { return prefix; }
 };
 
-// The same along the paths of an algorithm.
+// The IGP's route to a prefix segment of another algorithm than 0.
 struct SrRouteForPfxAlgo {
   PrefixAlgoKey prefixAlgo;
   Fib::FecId fecId;

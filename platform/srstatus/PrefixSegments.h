@@ -3,8 +3,9 @@
 
 namespace Memtab::SegmentRouting {
 
-// Both tables of prefix segments as one, by PrefixAlgoKey: algorithm 0 is in the first, all others in the second.
-// Should the second have algorithm 0 too, find() prefers the first, findLast() the second, and a walk meets both.
+// Joins the two tables of prefix segments, Status::prefixSegment for algorithm 0 and Status::prefixSegmentWithAlgo for
+// all others, into one by PrefixAlgoKey. Should prefixSegmentWithAlgo have a segment of algorithm 0 too, find() prefers
+// the one in prefixSegment, findLast() the one in prefixSegmentWithAlgo, and a walk meets both.
 //
 //   segments.find(key)
 //   for (const PrefixSegmentWithAlgo& segment : segments) ...

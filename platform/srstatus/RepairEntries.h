@@ -25,11 +25,11 @@ struct FlexAlgoConstraint {
 // Names an adjacency segment of any router in the network.
 struct AdjacencySegmentKey {
   Mpls::SegmentRouting::SegmentIdentifier sid;
-  Mpls::RouterId routerId;  // the owner
+  Mpls::RouterId routerId;  // the router that advertises the segment
   KIV_FIELDS(Memtab::SegmentRouting::AdjacencySegmentKey, sid, routerId)
 };
 
-// A link over which such a segment leads.
+// A link over which an adjacency segment leads.
 struct AdjSegmentNbr {
   Cspf::LinkKey link;       // lastRouterId is not set: `routerId` below has it
   Mpls::RouterId routerId;  // the router at the far end
@@ -39,7 +39,7 @@ struct AdjSegmentNbr {
 };
 
 struct AdjacencySegment {
-  static constexpr uint8_t kLocal = 0x08;  // a bit of `flags`: the label holds only on the owner
+  static constexpr uint8_t kLocal = 0x08;  // a bit of `flags`: only the advertising router knows the label
 
   AdjacencySegmentKey segmentKey;
   uint8_t flags = 0;
