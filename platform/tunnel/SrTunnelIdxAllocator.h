@@ -10,7 +10,7 @@ namespace MplsHelper {
 class SrTunnelIdxAllocator final : public Lumo::Object {
  public:
   uint64_t getIdx() { return ++idx_; }
-  // All later numbers are higher.
+  // Makes getIdx() return only numbers above `idx` from now on.
   void setIdx(uint64_t idx) { idx_ = std::max(idx_, idx); }
 
  private:

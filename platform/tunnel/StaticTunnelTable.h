@@ -11,7 +11,7 @@ struct StaticTunnelConfigEntry {
   std::string name;
   Zonet::IpGenPrefix endPoint;
   Kiv::SmallSet<TunnelTable::MplsVia, 1> via;
-  TunnelTable::MplsVia backupVia;  // the default: none
+  TunnelTable::MplsVia backupVia;  // the default when there is no backup
 
   bool operator==(const StaticTunnelConfigEntry&) const = default;
   const std::string& key() const { return name; }

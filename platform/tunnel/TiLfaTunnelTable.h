@@ -6,7 +6,7 @@ namespace Tunnel::TunnelTable {
 // A protected next hop: the hardware sends over `via`, and over `backupVia` as soon as the link of `via` is down.
 struct TiLfaTunnelTableEntry {
   TunnelId tunnelId;
-  TunnelEntryPref tunnelPref = 0xffffffff;  // it has no end point: nothing resolves over it
+  TunnelEntryPref tunnelPref = 0xffffffff;  // no route resolves over this tunnel, as it has no end point
   MplsVia via;
   MplsVia backupVia;
   bool hasBackupVia = false;

@@ -17,7 +17,7 @@ struct TunnelId {
 
   static constexpr bool kTracedAsBytes = true;
 
-  // A Kiv::RangeError when there is no such id.
+  // Throws a Kiv::RangeError when the id would need more than 49 bits.
   static TunnelId convertToTunnelValue(TunnelType type, uint64_t index);
   static TunnelId convertToFlexAlgoTunnelValue(TunnelType type, uint8_t algorithm, uint64_t index) {
     return convertToTunnelValue(type, uint64_t{algorithm} << 35 | index);
