@@ -5,7 +5,7 @@
 
 namespace Memtab::Fib {
 
-// Names an adjacency of the FIB; its top byte says of which kind: 0 IPv4, 1 IPv6, 2 a tunnel, up to 26 others. The
+// Names an adjacency of the FIB; its top byte says of which kind: 0 IPv4, 1 IPv6, 2 a tunnel, 3 to 26 others. The
 // default names none.
 struct FecId {
   uint64_t value = 0;
@@ -17,7 +17,7 @@ struct FecId {
 
   // The adjacency that leads into a tunnel.
   static FecId tunnelIdToFecId(uint64_t tunnelId) { return {uint64_t{2} << 56 | tunnelId}; }
-  // 0 for an adjacency of any other kind.
+  // The tunnel that the adjacency leads into; 0 for an adjacency of another kind.
   uint64_t tunnelId() const { return value >> 56 == 2 ? value - tunnelIdToFecId(0).value : 0; }
   // Stands for the adjacency in a via, which names its way out by an interface. The id must be valid.
   static Zonet::IntfId fecIdToHierarchicalIntfId(FecId id) { return {Zonet::IntfId::Kind::fecId, id.value}; }

@@ -11,8 +11,8 @@
 // its FecId; when a link fails, the FIB rewrites the adjacency and the routes stand as they are. An adjacency may be
 // published before the routes that name it, or after.
 //
-// The FIB publishes them either all in one table, or in one for each address family. Readers take an `Adjacencies`,
-// and need not know which.
+// The FIB publishes its adjacencies either all in one table, or in one for each address family. Readers take an
+// `Adjacencies`, and need not know which.
 namespace Memtab::Fib {
 
 // A next hop of an adjacency.
@@ -36,7 +36,7 @@ struct Fec {
   FecId fecId;
   Kiv::SmallArray<Via, 1> via;       // at most 600
   uint32_t backupViaStart = 0;       // the vias from here on take over when all others fail; 0: there are none
-  uint32_t nhgId = kNoNexthopGroup;  // the next-hop group that it stands for
+  uint32_t nhgId = kNoNexthopGroup;  // the next-hop group that the adjacency stands for
   bool ucmpEligible = false;  // its vias may get unequal shares of the traffic; set only in FibGen::ForwardingStatus
   KIV_FIELDS(Memtab::Fib::Fec, fecId, via, backupViaStart, nhgId, ucmpEligible)
 
@@ -81,7 +81,8 @@ struct Adjacencies {
   }
   // Null when there is none; valid until the FIB next changes.
   const Fec* find(FecId id) const;
-  // The same for a route of this family. An IPv6 route may use an IPv4 adjacency, but no IPv4 route an IPv6 adjacency.
+  // The adjacency `id` of a route of the family `af`. An IPv6 route may use an IPv4 adjacency, but no IPv4
+  // route an IPv6 adjacency.
   const Fec* findForRoute(Zonet::AddressFamily af, FecId id) const;
 
   bool operator==(const Adjacencies&) const = default;

@@ -9,7 +9,7 @@ namespace Memtab::Fib {
 // A route of the FIB. The default stands for "no route".
 struct Route {
   Zonet::IpGenPrefix prefix;
-  FecId fecId;  // its adjacency
+  FecId fecId;  // the adjacency that the route points to
   Routing::MetricPref metricPref;
   KIV_FIELDS(Memtab::Fib::Route, prefix, fecId, metricPref)
 
