@@ -52,8 +52,8 @@ void LfibHwStatusMergeSm::processUnprogrammedRoute(const RouteKey& key) {
   if (const LfibViaSetKey viaSetKey = updateUnprogrammedRoute(key)) updateViasOf(viaSetKey);
 }
 
-// A route has joined or left a via set. If the set now has more than kFewRoutes routes for the first time, or no longer
-// has, all its routes are noted in Input::programmed or removed from there.
+// A route has joined or left a via set. When the number of the set's routes rises above kFewRoutes, all its programmed
+// routes are noted in Input::programmed. When it falls to kFewRoutes, they are removed from there.
 void LfibHwStatusMergeSm::handleRouteKeyViaSetKeyViaKeyMapping(const RouteKey& routeKey,
                                                                const LfibViaSetKey& viaSetKey) {
   const auto routes = merged_.routes->values(viaSetKey);
@@ -62,8 +62,9 @@ void LfibHwStatusMergeSm::handleRouteKeyViaSetKeyViaKeyMapping(const RouteKey& r
   noteRoute(viaSetKey, routeKey, many && joined);
   if (routes.size() == kFewRoutes || routes.size() == kFewRoutes + 1)
     for (const RouteKey& route : routes) noteRoute(viaSetKey, route, many);
-  // Only a route that joins without being programmed changes nothing. One that leaves may have been programmed until
-  // just now: the notice that it no longer is can still be under way, and then updates only the route's new via set.
+  // A route that joins without being programmed changes nothing. A route that leaves always counts, even if it is not
+  // programmed now: it may have been until just before, and the notice of that, if it is yet to come, updates only the
+  // route's new via set.
   if (joined && !inputs_[0].status->programmed(routeKey) && !inputs_[1].status->programmed(routeKey)) return;
   TRACE_HANDLER(routeKey, viaSetKey);
   updateViasOf(viaSetKey);

@@ -16,10 +16,10 @@ struct TrackedLfib {
 
 // Joins the status of the transit LFIB and that of the decapsulation LFIB into the one that other agents read.
 //
-// Of two entries for a key, a programmed one wins, and among equals that of transit. The entry of a unicast via set, or
-// of a via of a multicast one, only counts while the merged LFIB has a route on it that is programmed in the same
-// status. A change is merged in its own notice; what the inputs and the output hold at the start, in slices of the
-// event loop.
+// Where both have an entry for a key, the programmed entry is taken; if both or neither are programmed, that of the
+// transit LFIB. The entry of a unicast via set, or of a via of a multicast via set, only counts while the merged LFIB
+// has a route to that via set which is programmed in the same status. A change is merged in its own notice; what the
+// inputs and the output hold at the start, in slices of the event loop.
 class LfibHwStatusMergeSm final : public Kiv::StateMachine {
  public:
   LfibHwStatusMergeSm(Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus,

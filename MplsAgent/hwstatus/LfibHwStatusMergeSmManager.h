@@ -11,7 +11,8 @@
 //                                                               the hardware's transit status ─┘
 //
 // The split reads both statuses, to hold a multicast route in its old output until the new one is programmed; for that
-// it is told here which vias of a route count. All but the delay and the first pass happens within a change's notice.
+// it is told here which vias of a route count. Except for the 2 s, and for what the LFIBs and statuses hold at the
+// start, a change passes through all steps within its own notice.
 namespace MplsAgent {
 
 struct LfibHwStatuses {
@@ -19,7 +20,8 @@ struct LfibHwStatuses {
   Ptr<Mpls::LfibHwStatus> decap, system;
 };
 
-// Holds those machines and the records between them. What they have published stays at their end.
+// Runs the other machines of this folder and holds the records between them. What these machines have published stays
+// when they end.
 class LfibHwStatusMergeSmManager final : public Kiv::StateMachine {
  public:
   LfibHwStatusMergeSmManager(const TrackedLfib& merged, const Ptr<const Mpls::LfibStatus>& decapLfibStatus,
