@@ -8,7 +8,7 @@ namespace {
 
 TRACE_MODULE("LfibDebugSyncSm");
 
-// Calls f<In, Out>(type) for each kind of via that is copied. In is its table in the input, Out that in the output.
+// Calls f<In, Out>(type) for each kind of via that is copied, from table In of lfibIn_ to table Out of lfibOut_.
 void viaKinds(auto f) {
   using In = Mpls::LfibCorestoreStatus;
   using Out = Mpls::LfibStatus;

@@ -10,7 +10,8 @@ namespace MplsAgent {
 // first.
 //
 // A label may have entries in several tables of the input, one for each kind of via, but has only one route and via
-// set. The entry that changed last gets them, and when any of the entries goes, the route goes.
+// set. These lead to the via of the entry that changed last. When any entry of the label goes, its route and via set
+// go, even if other entries remain.
 class LfibDebugSyncSm final : public Kiv::StateMachine {
  public:
   LfibDebugSyncSm(Mpls::LFib::Source source, Ptr<const Mpls::LfibCorestoreStatus> lfibIn,
