@@ -7,8 +7,8 @@ namespace Mpls {
 
 static_assert(sizeof(FecLabelSet) <= 56, "a binding fills a block of 64 bytes, the allocator's share included");
 
-// The label stacks of the bindings whose label_ is kElsewhere: all but those with a single label. Never destroyed:
-// bindings may outlive static objects.
+// The label stacks of the bindings whose label_ is kElsewhere: those with several stacks, or with one stack that isn't
+// a single label. The table is never destroyed, since bindings may outlive static objects.
 static std::unordered_map<const FecLabelSet*, FecLabelSet::Stacks>& elsewhere() {
   static auto& sets = *new std::unordered_map<const FecLabelSet*, FecLabelSet::Stacks>;
   return sets;

@@ -29,7 +29,7 @@ class LabelBindingTableColl final : public Kiv::Entity {
   KIV_ENTRIES(LabelBindingTable, bindingTable)
 
  public:
-  // Null when the peer has none.
+  // Null when the peer has no binding for the FEC.
   Kiv::Ptr<const FecLabelSet> binding(const RouterId& peer, const FwdEqvClass& fec) const {
     const auto table = bindingTable(peer);
     return table ? table->binding(fec) : nullptr;

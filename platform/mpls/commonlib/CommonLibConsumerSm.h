@@ -36,7 +36,7 @@ class CommonLibConsumerSm final : public Kiv::StateMachine {
   // Calls a handler for each member of the attribute, in slices.
   template <class Attribute>
   void repeat(const LabelBindingTable& table, void (CommonLibConsumerSm::*handler)(const typename Attribute::Key&));
-  // Whether either table has the key.
+  // Whether shared_ or sharedOfPeers_ has the key.
   template <class Attribute>
   bool isSaid(const typename Attribute::Key& key) const;
   template <class Members, class Step>
@@ -47,8 +47,8 @@ class CommonLibConsumerSm final : public Kiv::StateMachine {
   void handleInitialized() override;
   void handleLocalLabel(const LocalLbtLabelKey& label);
   void handlePeerLabel(const PeerLbtLabelKey& label);
-  // Copies what is published of the binding besides its labels: the use of an entropy label, and the flags of a local
-  // one.
+  // Copies what is published of a binding besides its labels: useEntropyLabel and, for a local binding,
+  // fecLabelSetFlags.
   void describe(Mpls::FecLabelSet& binding) const;
   void describe(Mpls::FecLabelSet& binding, const Mpls::RouterId& peer) const;
   void handleLocalDescription(const Mpls::FwdEqvClass& fec);

@@ -44,7 +44,7 @@ class Config final : public Kiv::Entity {
   KIV_VALUE(bool, srProxySegDefaultPop)
   // True: MPLS is off on the interface.
   KIV_MAP(Zonet::IntfId, bool, mplsRoutingDisabledIntf)
-  // labelPhpMode is for this router as the last but one of a path, labelTerminationMode for it as the last.
+  // labelPhpMode holds where this router is the penultimate hop of a path, labelTerminationMode where it is the last.
   KIV_VALUE(LabelPopMode, labelPhpMode)
   KIV_VALUE(LabelPopMode, labelTerminationMode)
   KIV_VALUE(LabelEncapsulationMode, labelEncapsulationMode)

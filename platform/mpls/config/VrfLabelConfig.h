@@ -5,7 +5,7 @@
 
 namespace Mpls {
 
-// A label whose packets leave their path here, and are looked up in the IP routes of a VRF.
+// An incoming label that this router takes off, to look the packet up in the IP routes of a VRF.
 struct VrfLabel {
   Zonet::MplsLabel label;
   L3::VrfName vrfName;
@@ -25,7 +25,8 @@ class VrfLabelConfigInput final : public Kiv::Entity {
   KIV_TABLE(VrfLabel, vrfLabel)
 };
 
-// The unicast VRF labels of all producers, each once.
+// The unicast VRF labels of all producers, each once. A label that several protocols have handed out, and that the
+// operator has not configured, is left out.
 class VrfLabelConfig final : public Kiv::Entity {
  public:
   explicit VrfLabelConfig(std::string name) : name_(std::move(name)) {}

@@ -10,7 +10,7 @@
 // its vias, without routes and via sets.
 namespace Mpls {
 
-// One copy of a multicast packet.
+// Sends one copy of a multicast packet to a next hop.
 struct LfibCorestoreMplsVia {
   Zonet::IpGenAddr nextHop;
   Zonet::MplsLabelOperation labelOperation;

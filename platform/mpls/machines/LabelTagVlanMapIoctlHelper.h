@@ -17,8 +17,8 @@ class LabelTagVlanMapRecord final : public Kiv::Entity {
   KIV_MAP(VlanAwareDecapKey, uint32_t, labelTag)
 };
 
-// Fills the driver's table of labels that end here. Each call is one command, its name and its arguments in decimal:
-// "labeltag_vlan_map 6100 41 941 1". The last call for a label, or for a label and a tag, holds.
+// Tells the driver the VLAN of each label whose path ends at this router. Each call is one command, its name and its
+// arguments in decimal: "labeltag_vlan_map 6100 41 941 1". The last call for a label, or for a label and a tag, holds.
 class LabelTagVlanMapIoctlHelper final : public Kiv::StateMachine {
  public:
   // The record lies at "mpls/labelTagVlanMap/<producer>/<labelBlockAllocationName>".
@@ -26,7 +26,7 @@ class LabelTagVlanMapIoctlHelper final : public Kiv::StateMachine {
                              const AgentBase::Mounts& corestore, Kiv::Ptr<Zok::IoctlDrvInterface> driver,
                              const std::string& labelBlockAllocationName, Kiv::Ptr<Zok::SweepGate> sweepGate);
 
-  // Without VLANs and flags it removes the label.
+  // A call with neither a VLAN nor a flag removes the label from the driver.
   void vpn_label_vlan_id_map(uint32_t label, uint32_t vlanIpv4, uint32_t vlanIpv6, bool cw, bool fl, bool dot1qXlate,
                              bool l2Payload, bool strip);
   void labeltag_vlan_map(uint32_t label, uint16_t tag, uint16_t vlanId, bool add);

@@ -5,9 +5,9 @@
 
 namespace Mpls {
 
-// Writes into LfibL2EvpnStatus in which VLAN the frames below each label are bridged. The first of a route's VLAN and
-// EVPN vias decides. A via that is not VLAN-aware names the VLAN. For a VLAN-aware via the frame's tag decides: the
-// label gets an entry for each tag that has a VLAN in the via's LfibDot1qTagToVlan.
+// Writes into LfibL2EvpnStatus in which VLAN the frames below each label are bridged. The first of a route's vias
+// that names a VLAN or an LfibDot1qTagToVlan decides. A VLAN holds for all frames of the label. With an
+// LfibDot1qTagToVlan the frame's tag decides: the label gets an entry for each tag that has a VLAN there.
 class LfibL2EvpnSm final : public LfibRouteReviewSm {
  public:
   LfibL2EvpnSm(const Ptr<const LfibStatus>& lfib, const Ptr<const LfibTrackingStatus>& tracking,

@@ -14,7 +14,7 @@ class LfibRouteReviewSm : public Kiv::StateMachine {
   LfibRouteReviewSm(Ptr<const LfibStatus> lfib, const LfibTrackingStatus& tracking,
                     const Ptr<Zok::TaskScheduler>& scheduler, const std::string& name);
 
-  // `vias` are those that its via set lists; none when the route or the set is absent.
+  // `vias` are the keys that the route's via set lists; none when the route or its via set is absent.
   virtual void review(const RouteKey& route, std::span<const LfibViaKey> vias) = 0;
 
   // To be called by the constructor of the derived machine: the routes of a via are then also reviewed when its entry

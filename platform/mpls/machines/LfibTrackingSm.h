@@ -66,7 +66,7 @@ struct LfibTrackingStatus final : Lumo::Object {
   const Ptr<LfibViaKeyViaSetKeySetColl> viaSets;
 };
 
-// Runs both machines, for all via sets.
+// Runs the two mapping machines above, for all via sets.
 class LfibTrackingSm final : public Kiv::StateMachine {
  public:
   LfibTrackingSm(const Ptr<const LfibStatus>& lfib, const Ptr<LfibTrackingStatus>& status,

@@ -29,7 +29,8 @@ using LabelRangeResolver = PlatformSm<const Config, Status>;
 // The directory holds the requests for labels.
 using LabelManagerSm =
     PlatformSm<Zok::TaskScheduler, Kiv::EntityManager, const Kiv::Dir, const Config, Api::LabelManagerStatus>;
-// On an LFIB that another agent writes, and on one that others read.
+// An LfibStatusConsumerSm runs on each LFIB that another agent writes, an LfibStatusProducerSm on each LFIB that other
+// agents read.
 using LfibStatusConsumerSm = PlatformSm<const LfibStatus>;
 using LfibStatusProducerSm = PlatformSm<LfibStatus>;
 

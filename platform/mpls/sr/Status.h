@@ -21,7 +21,7 @@ class AdjacencySegment final : public Kiv::Entity {
  public:
   explicit AdjacencySegment(const AdjacencySegmentKey& key) : key_(key) {}
 
-  // The lowest of the neighbours; the empty id when there is none.
+  // The lowest router id in ngbRtrid; the empty id when there is none.
   RouterId firstNgbRtrid() const {
     RouterId first;
     for (const RouterId& neighbour : ngbRtrid())
@@ -30,11 +30,11 @@ class AdjacencySegment final : public Kiv::Entity {
   }
 
   KIV_KEY(AdjacencySegmentKey, key)
-  // The links, if this router is the owner.
+  // The links over which the segment leads, if this router owns it.
   KIV_SET(FibVia, nexthop)
-  // The routers at their far ends.
+  // The neighbours at the far ends of the segment's links.
   KIV_SET(RouterId, ngbRtrid)
-  // The owner.
+  // The router that owns the segment.
   KIV_VALUE(RouterId, rtrid)
   // The adjacency of the FIB that leads to the owner or, for an own segment, over the links. There may be none.
   KIV_VALUE(Memtab::Fib::FecId, fecId)
@@ -42,7 +42,7 @@ class AdjacencySegment final : public Kiv::Entity {
   KIV_VALUE(uint8_t, level)
   KIV_VALUE(FrrProtectionMode, protectionMode, FrrProtectionMode::none)
   KIV_VALUE(ProtectionSrlg, protectionSrlg)
-  // Set when all the rest is in place.
+  // Set by the IGP when it has written all other attributes of the segment.
   KIV_VALUE(bool, initialized)
 };
 
@@ -91,14 +91,14 @@ class Status final : public Kiv::Entity {
   KIV_VALUE(RouterId, igpRtrId)
   // All ids under which this router is known.
   KIV_SET(RouterId, routerId)
-  // Its SRGB.
+  // This router's SRGB.
   KIV_VALUE(LabelRange, srgb)
   // This router asks for its own prefix segments to be sent with their labels, without PHP.
   KIV_VALUE(bool, localNoPhp)
   // TI-LFA is on for the address family.
   KIV_VALUE(bool, v4FrrEnabled)
   KIV_VALUE(bool, v6FrrEnabled)
-  // The subnets of its own interfaces.
+  // The subnets of this router's interfaces.
   KIV_MAP(Zonet::IpGenPrefix, bool, localReachability)
   // Which neighbour is behind each next hop, and the subnets of each neighbour. Both are null until the IGP publishes
   // them, and may be replaced or removed.

@@ -14,7 +14,8 @@ class LibProducerGrState final : public Kiv::Entity {
   KIV_VALUE(bool, inputReady)
   KIV_VALUE(bool, fibSmReady)
   KIV_VALUE(bool, lfibGenSmReady)
-  // No work waits for next hops from the FIB, for next hops from a resolver, or for routes to be made.
+  // Each is true while no FEC waits for one thing: for next hops from the FIB, for next hops from the resolver, or for
+  // its label route to be made.
   KIV_VALUE(bool, fibSmBacklogEmpty)
   KIV_VALUE(bool, nexthopSmBacklogEmpty)
   KIV_VALUE(bool, lfibGenSmBacklogEmpty)

@@ -27,7 +27,7 @@ struct LabelRange {
     if (index >= size || sum > Zonet::MplsLabel::maxOnWire) return {};
     return static_cast<uint32_t>(sum);
   }
-  // A label value gives its low 20 bits, whatever the block.
+  // For a SID that is a label value, returns the low 20 bits of that value, whatever the block.
   Zonet::MplsLabel label(SegmentRouting::SegmentIdentifier sid) const {
     return sid.isValue ? Zonet::MplsLabel(sid.number & Zonet::MplsLabel::maxOnWire) : label(sid.number);
   }

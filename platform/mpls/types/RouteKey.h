@@ -3,7 +3,7 @@
 
 namespace Mpls {
 
-// The key of a label route: the incoming label. The default has none and differs from label 0.
+// The key of a label route: the incoming label. The default key has no label, which is not the same as label 0.
 struct RouteKey {
   Zonet::MplsLabel label;
   KIV_FIELDS(Mpls::RouteKey, label)

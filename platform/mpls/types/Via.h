@@ -25,7 +25,7 @@ struct Via {
   uint8_t code = 0;
   bool trackBgpPeer = false;  // usable only while the session with a BGP peer is established
   uint32_t weight = 1;
-  Kiv::Interned<Zonet::IpGenAddr> bgpPeer;  // the peer to track; none: nextHop
+  Kiv::Interned<Zonet::IpGenAddr> bgpPeer;  // the peer that is tracked; if none is set, that is nextHop
   KIV_FIELDS(Mpls::Via, nextHop, labelAction, nexthopGroupName, labelStack, intf, payloadType, fibViaFlag, code,
              trackBgpPeer, weight, bgpPeer)
 

@@ -24,8 +24,8 @@ class PrefixViaSetIndexInfo final : public Kiv::Entity {
 
 struct L3ViaSetInfoEntry {
   ViaSetIndex viaSetIndex = 0;
-  ViaSetIndex backupViaSetIndex = 0;  // takes over when this one fails
-  bool ipLookupVia = false;           // the label is taken off and the packet looked up
+  ViaSetIndex backupViaSetIndex = 0;  // the via set that takes over when this via set fails
+  bool ipLookupVia = false;           // the label is taken off and the packet looked up in the IP routes
   std::vector<FibVia> via;            // at most 599
   bool operator==(const L3ViaSetInfoEntry&) const = default;
   const ViaSetIndex& key() const { return viaSetIndex; }

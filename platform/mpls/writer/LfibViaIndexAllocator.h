@@ -9,8 +9,8 @@ namespace Mpls {
 // number that the LFIB doesn't hold, even if the keys of earlier calls have not been written yet. Keys are not given
 // back.
 //
-// lfibViaIndexAllocatorFactory() keeps one for each source and LFIB, which ends with the LFIB. It has only a reference
-// to the LFIB, so hold the LFIB for as long as you hold the allocator.
+// lfibViaIndexAllocatorFactory() keeps one allocator for each source of an LFIB, until the LFIB ends. The allocator has
+// only a reference to the LFIB, so hold the LFIB for as long as you hold the allocator.
 class LfibViaIndexAllocator final : public Lumo::Object {
  public:
   LfibViaIndexAllocator(LFib::Source source, const LfibStatus& lfib) : source_(source), lfib_(lfib) {}
@@ -18,11 +18,12 @@ class LfibViaIndexAllocator final : public Lumo::Object {
   LfibViaKey getViaKey(LfibViaType type);
   LfibViaSetKey getViaSetKey(LfibViaSetType type);
 
-  // How far the numbering has come. After a restart, the agent sets it to the highest numbers of this source that the
-  // earlier run has left in the output LFIBs. Otherwise an old via could be taken for a new one of the same key.
+  // How far the numbering has come. For a new LFIB the agent sets this to the last numbers that the source has used
+  // before, in this run or an earlier one. The output LFIBs may still hold old vias under these numbers, and a new via
+  // of the same key would be taken for the old one.
   struct Numbers {
-    uint32_t viaIndex = 0, viaSetId = 0;  // the last handed out
-    bool wrapped = false;                 // one of them has begun again at 1
+    uint32_t viaIndex = 0, viaSetId = 0;  // the numbers last handed out
+    bool wrapped = false;                 // viaIndex or viaSetId has begun again at 1
   };
   const Numbers& numbers() const { return numbers_; }
   // `outputs` are the LFIBs into which the entries of this one are copied, and in which some stay longer. Once the

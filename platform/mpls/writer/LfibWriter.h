@@ -43,7 +43,8 @@ class LfibWriter : public Lumo::Object {
   // key: none is reserved.
   virtual LfibViaSetKey maybeGetReservedViaSetKey(const ConsolidatedLfibRoute&, bool /*backup*/) { return {}; }
   virtual LfibViaKey maybeGetReservedIpLookupViaKey(const LfibIpLookupVia&) { return {}; }
-  // What is reserved is never changed or deleted.
+  // A via or via set is neither changed nor deleted while it is reserved. lfibRouteDelAll() calls the two DelAll
+  // functions to end all reservations, and then deletes these entries too.
   virtual bool isReservedViaSetKey(const LfibViaSetKey&) const { return false; }
   virtual bool isReservedViaKey(const LfibViaKey&) const { return false; }
   virtual void reservedViaSetKeyDelAll() {}
@@ -59,7 +60,7 @@ class LfibWriter : public Lumo::Object {
   // The via set for a route that now has `present`: an existing one with the same vias, `present` with its vias
   // replaced, or a new one.
   LfibViaSetKey viaSetFor(const ConsolidatedLfibRoute& route, const LfibViaSetKey& present);
-  // The vias of a route, all of them in the LFIB, as a via set that has no number yet.
+  // Writes those vias of a route that the LFIB lacks, and returns all of them as a via set that has no number yet.
   LfibViaSet viasOf(const ConsolidatedLfibRoute& route);
   template <class Table, class Vias>
   void addVias(const Vias& vias, LfibViaType type, LfibViaSet& viaSet);
