@@ -15,8 +15,8 @@ struct FecLabelSetFlags {
 };
 
 // A binding: the label stacks under which one router takes packets of a FEC. There are as many as peers times FECs, and
-// nearly all have a single label. That one is stored in label_, in four bytes that padding would take after the FEC;
-// all other sets are in a table in FecLabelSet.cpp.
+// nearly all have a single label. That label is stored in label_, in four bytes that padding would take after the
+// FEC. Any other set that isn't empty is in a table in FecLabelSet.cpp.
 class FecLabelSet final : public Kiv::Entity {
  public:
   using Stacks = Kiv::SmallArray<MplsDynamicLabelStack, 1>;

@@ -12,7 +12,7 @@ struct LfibRoute {
   LFib::Source source = LFib::Source::none;
   FwdEqvClass fec;
   RouteMetric metric = 0;
-  bool ucmp = false;  // the weights of the vias count
+  bool ucmp = false;  // the vias share the packets by their weights
   Routing::Fib::RouteVersionId versionId = 0;
   KIV_FIELDS(Mpls::LfibRoute, routeKey, viaSetKey, source, fec, metric, ucmp, versionId)
 

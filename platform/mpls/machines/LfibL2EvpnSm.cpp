@@ -7,7 +7,7 @@ namespace {
 
 TRACE_MODULE("LfibL2EvpnSm");
 
-constexpr uint8_t kControlWord = 1;  // in the flags of a via
+constexpr uint8_t kControlWord = 1;  // the bit of a via's `flags` that says that a control word follows the label
 
 struct Bridging {
   LfibL2EvpnLabelInfo labelInfo;

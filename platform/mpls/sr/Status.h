@@ -11,7 +11,7 @@
 namespace Mpls::SegmentRouting {
 
 struct AdjacencySegmentFlags {
-  bool backup = false;   // the B flag: a backup path may protect it
+  bool backup = false;   // the B flag: a backup path may protect the segment
   bool isLocal = false;  // the label holds only on the router that owns the segment
   KIV_FIELDS(Mpls::SegmentRouting::AdjacencySegmentFlags, backup, isLocal)
 };

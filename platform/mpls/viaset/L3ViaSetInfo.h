@@ -9,7 +9,7 @@
 // says of each prefix only the number: when a link fails, one entry changes. The two tables are written in any order.
 namespace Mpls {
 
-using ViaSetIndex = uint32_t;  // 0 names none
+using ViaSetIndex = uint32_t;  // 0 names no via set
 
 struct PrefixViaSetIndexEntry {
   Zonet::IpGenPrefix prefix;

@@ -21,14 +21,14 @@ struct ConsolidatedLfibRoute {
   LFib::Source source = LFib::Source::none;
   FwdEqvClass fec;
   RouteMetric metric = 0;
-  bool ucmp = false;  // the weights of the vias count
+  bool ucmp = false;  // the vias share the packets by their weights
   LfibViaSetType viaSetType = LfibViaSetType::unicast;
   Routing::Fib::RouteVersionId versionId = 0;
   Vias<LfibMplsVia> mplsVia;
   Vias<LfibIpLookupVia> ipLookupVia;
   Vias<LfibExtFecVia> extFecVia;
   Vias<LfibMulticastIpLookupVia> multicastIpLookupVia;
-  Vias<LfibIpLookupVia> backupIpLookupVia;  // takes over when none of the others works
+  Vias<LfibIpLookupVia> backupIpLookupVia;  // takes over when none of the other vias works
 
   void mplsViaIs(LfibMplsVia via) { mplsVia.insert(std::move(via)); }
   void ipLookupViaIs(LfibIpLookupVia via) { ipLookupVia.insert(std::move(via)); }
