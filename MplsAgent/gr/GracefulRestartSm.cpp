@@ -32,8 +32,8 @@ void GracefulRestartSm::doStage(const std::string& stage) {
   maybeStartSystemLfibReady();
 }
 
-// If an earlier run crashed when it had completed only "TunnelTablesReady", the host calls for "SystemLfibReady" while
-// this run is still at the first stage.
+// Starts "SystemLfibReady" only when this run has completed "TunnelTablesReady". If an earlier run crashed between the
+// two, the host calls for "SystemLfibReady" while this run is still at the first.
 void GracefulRestartSm::maybeStartSystemLfibReady() {
   if (systemLfibReadyRequested_ && in_.grState->tunnelTablesReadyCompletion()) grSm_->doStage(kSystemLfibReady);
 }

@@ -12,9 +12,9 @@
 // When the agent has caught up after a switchover.
 //
 // The hardware goes on forwarding by what the earlier run has published, while all agents start anew and fill their
-// tables again, each in its own time. Others wait for two stages: "TunnelTablesReady", when the tunnels are back, and
-// "SystemLfibReady", when the label routes are. Nothing here takes part in making those. It only watches, and writes
-// what it sees into MplsGrState, which an operator reads with "DUMP_GR_STATE".
+// tables again, each in its own time. Other agents wait for two stages: "TunnelTablesReady", when the tunnels are back,
+// and "SystemLfibReady", when the label routes are. The machines here make neither tunnels nor routes. They only watch,
+// and write what they see into MplsGrState, which an operator reads with "DUMP_GR_STATE".
 //
 // A label source that is waited for is a producer. One whose routes are made here from label bindings goes through a
 // chain of three links. Each is set when the one before is and no work of its own waits, and is never taken back:
@@ -23,12 +23,13 @@
 //   fibSmReady      its FECs have their next hops                            ProducerReadySm
 //   lfibGenSmReady  its routes and tunnels are made                          MplsGrSm
 //
-// One whose LFIB another agent makes has only the first. Work that waits is counted in a Zok::Backlog for each link.
-// As a change passes from one link to the next inside its notice, the next is busy before the first is seen to be idle.
+// A producer whose LFIB another agent makes has only inputReady. Work that waits is counted in a Zok::Backlog for each
+// link. As a change passes from one link to the next inside its notice, the next is busy before the first is seen to be
+// idle.
 //
-// Never waited for: an idle event loop, which all agents share; the answer for a single address; RSVP tunnels; TI-LFA;
-// the hardware, which may itself be waiting for the stage. The stages have no time limit. What the earlier run has left
-// is swept away only after them, and that wait has one (see MplsAgentRoot).
+// Never waited for: an idle event loop, which all agents share; a resolver's answer for a single next hop; RSVP
+// tunnels; TI-LFA; the hardware, which may itself be waiting for the stage. The stages have no time limit. But what the
+// earlier run has left may be removed after kSweepLimit even if they are not complete (see MplsAgentRoot.cpp).
 namespace MplsAgent {
 
 class MplsGrSm;
@@ -45,14 +46,15 @@ class GracefulRestartSm final : public Kiv::StateMachine {
     Ptr<const Memtab::Fib::RouteTable> routeStatus;
     Memtab::Fib::Adjacencies adjacencies;
     Ptr<const Zok::Backlog> ldpImportBacklog;
-    Ptr<const Zok::Backlog> outputBacklog;  // of the merge and the split
+    Ptr<const Zok::Backlog> outputBacklog;  // counts the work that waits in the merge and the split
     Ptr<Zok::TaskScheduler> scheduler;
   };
 
   explicit GracefulRestartSm(Inputs inputs);
   ~GracefulRestartSm() override;
 
-  // Also for a stage that an earlier run has completed: this run has yet to catch up.
+  // The host has called for the stage: completes it when its producers are ready. Agent also passes on a stage that an
+  // earlier run has completed, for this run has yet to catch up.
   void doStage(const std::string& stage);
 
  private:

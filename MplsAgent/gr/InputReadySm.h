@@ -35,21 +35,22 @@ class InputReadySm : public Kiv::StateMachine {
   Ptr<KivMemtab::ReadyLatch> latch_;
 };
 
-// An LFIB that another agent makes.
+// Sets a producer's inputReady when the LFIB that another agent makes for it has settled.
 class LfibStatusGrSm final : public InputReadySm {
  public:
   LfibStatusGrSm(Ptr<const MplsGrState> grState, const Mpls::LfibStatus& lfibInput,
                  const Ptr<Mpls::LfibProducerGrState>& lfibGrState);
 };
 
-// The bindings of LDP, and their import.
+// Sets LDP's inputReady when LDP's binding tables have settled and are imported.
 class MplsGrLdpInputReadySm final : public InputReadySm {
  public:
   MplsGrLdpInputReadySm(Ptr<const MplsGrState> grState, const CommonLibMemtab::LabelBindingTable& bindings,
                         Ptr<const Zok::Backlog> importBacklog, const Ptr<Mpls::LibProducerGrState>& ldpGrState);
 };
 
-// The segments of an IGP, and the bindings that are built from them for one of its sources.
+// Sets the inputReady of one of an IGP's sources when the IGP's segments have settled and the source's bindings are
+// built from them.
 class MplsGrSrInputReadySm final : public InputReadySm {
  public:
   MplsGrSrInputReadySm(Ptr<const MplsGrState> grState, const SrIgpContext& igp,

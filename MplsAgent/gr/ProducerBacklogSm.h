@@ -28,8 +28,8 @@ class ProducerBacklogSm final : public Kiv::StateMachine {
 
   const Inputs in_;
   const Ptr<Mpls::LibProducerGrState> producer_;
-  // Only counts as work in `nextHops` when the resolver's VRF has come or gone. So that backlog is not empty before all
-  // machines have heard of the VRF, and when it is, handleNextHopsBacklog() reads the VRF again.
+  // Does nothing, but is queued in `nextHops` when the resolver's default VRF has come or gone. So that backlog becomes
+  // empty only after all machines have heard of the VRF, and handleNextHopsBacklog() then reads the VRF again.
   Zok::WorkTask vrfTask_;
 };
 
