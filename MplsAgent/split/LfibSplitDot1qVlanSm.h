@@ -27,7 +27,7 @@ class LfibSplitDot1qVlanSm final : public Kiv::StateMachine {
   void handleDot1qTagToVlanId(Key key, uint16_t tag);
   void handleDot1qVlanKeyMbb(Key key);
   void handleCleanDot1qVlan();
-  // For each tag that this LFIB has under the key.
+  // Queues a look at each tag that `lfib` has under the key.
   void addWork(const Mpls::LfibStatus& lfib, Key key, LfibSplitType split);
   void addWork(Key key, uint16_t tag, LfibSplitType split);
   void processDot1qVlanIdLfibSplit(Key key, uint16_t tag, LfibSplitType split);

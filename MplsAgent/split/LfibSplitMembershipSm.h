@@ -10,8 +10,8 @@ namespace MplsAgent {
 // Gives children the splits of their parents: the routes and the vias of a via set those of the via set, a mapping of
 // VLAN tags those of its vias.
 //
-// A parent stands in the output under {child, split} exactly while it has the child and is in the split. A child
-// moves in one step: it has its new split before it loses the old one.
+// A parent stands in the output under {child, split} exactly while it has the child and is in the split. When a parent
+// moves to another split, each child has the new split before it loses the old one.
 template <class Children, class Splits, class Output>
 class LfibSplitMembershipSm final : public Kiv::StateMachine {
  public:
@@ -52,10 +52,10 @@ class LfibSplitMembershipSm final : public Kiv::StateMachine {
   // If a parent has more children than this, they follow its split in slices: a million routes may share a via set.
   static constexpr uint32_t kAtOnce = 1000;
 
-  // The walks over the children of one parent that has many. A walk reads the split as it is by then. So one that has
-  // not begun serves all changes until it does, and no second one has to wait.
+  // The walks over the children of a parent with more than kAtOnce. A walk gives them the splits that the parent has
+  // when the walk runs. So a walk that is queued serves all changes until it begins, and none needs a walk of its own.
   struct Moves {
-    uint32_t unfinished = 0;  // that wait, are under way, or whose changes LfibSplitRouteSm has yet to write
+    uint32_t unfinished = 0;  // queued, under way, or with changes that LfibSplitRouteSm has yet to write
     bool oneWaits = false;
   };
 

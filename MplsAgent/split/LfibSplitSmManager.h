@@ -8,8 +8,9 @@
 
 // From the merged LFIB to the outputs, from which the hardware is programmed.
 //
-// There are four, and each takes another kind of label routes; a split is what goes to one of them. The vias of a via
-// set decide on its split. Its routes, its vias and their mappings of VLAN tags (dot1q entries) go the same way:
+// There are four outputs, each for another kind of label routes. A split is the part of the merged LFIB that goes to
+// one of them. The vias of a via set decide on its split. The routes that lead to the via set, its vias and their
+// mappings of VLAN tags (dot1q entries) go the same way:
 //
 //   merged LFIB ─► via set ─► its split ─┬────────────────────────► via-set writer ─┐
 //              ├─► via set ─► its routes ─┼─► route ─► its splits ─► route writer ───┤
@@ -25,8 +26,8 @@
 // it takes one away:
 // - The cleanup has not begun (LfibSplitCleanupSm): until then what an earlier run of the agent has left must stay.
 // - The entry is held. A multicast route moves between decapsulation and transit when its tree gets a first branch to
-//   another router or loses the last, and the receivers here must not notice. So it stays where it was until the
-//   hardware has it where it goes, and with it all that its copies lead to: make-before-break.
+//   another router or loses the last, and the receivers here must not notice. So the route stays in its old output
+//   until the hardware has programmed it from the new one, and with it all that its copies lead to: make-before-break.
 //   A via set whose many routes move in slices is held too, until the last of them has moved (LfibSplitMembershipSm.h).
 namespace MplsAgent {
 
@@ -34,7 +35,7 @@ namespace MplsAgent {
 class LfibSplitSmManager final : public Kiv::StateMachine {
  public:
   struct Inputs {
-    Ptr<const Mpls::LfibStatus> lfib;  // the merged one
+    Ptr<const Mpls::LfibStatus> lfib;  // the merged LFIB
     Ptr<const Mpls::Config> mplsConfig;
     Ptr<const Mpls::LfibHwStatus> transitLfibHwStatus, decapLfibHwStatus;
     Ptr<const Zok::Backlog> backlog;  // of the agent: while work waits there, the merged LFIB may be incomplete

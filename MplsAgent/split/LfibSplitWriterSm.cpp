@@ -49,7 +49,7 @@ void LfibSplitWriterSm<Kind>::handleMbb(const Key& key) {
   for (LfibSplitType split : lfibSplitTypes) addWork({key, split});
 }
 
-// When entries may be removed from the outputs: looks again at all that these hold.
+// Once entries may be removed from the outputs, looks again at each one there, and removes what no longer belongs.
 template <class Kind>
 void LfibSplitWriterSm<Kind>::handleClean() {
   TRACE_HANDLER();

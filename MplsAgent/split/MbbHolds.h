@@ -19,8 +19,8 @@ inline bool isMulticast(const Mpls::LfibStatus& lfib, const Mpls::RouteKey& key)
 // each is held (RouteKeyLfibSplitMbbSm).
 using RouteSplits = Kiv::Relation<Mpls::RouteKey, LfibSplitType>;
 
-// The entries that each held entry leads to, and so holds in turn. reverse() has those, each with its holders. A via
-// set may also be held under the empty RouteKey: see LfibSplitMembershipSm::Holding.
+// Links each held entry (Parent) with the entries that it leads to, and so holds in turn (Child). reverse() has each
+// Child with its holders. A via set may also be held under the empty RouteKey: see LfibSplitMembershipSm::Holding.
 template <class Parent, class Child>
 struct MbbHolds final : Lumo::Object, Kiv::TwoWayRelation<Parent, Child> {
   using Kiv::TwoWayRelation<Parent, Child>::TwoWayRelation;

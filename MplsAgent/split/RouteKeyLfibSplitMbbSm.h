@@ -6,8 +6,8 @@
 namespace MplsAgent {
 
 // Holds a multicast route while it is wanted in decapsulation or transit and not programmed there: its copy in the
-// other one goes on forwarding meanwhile. The hold has no time limit: it ends when the route is reported as programmed,
-// or when it changes.
+// other output goes on forwarding meanwhile. The hold has no time limit: it ends when the route is reported as
+// programmed there, or is no longer wanted there.
 //
 // For decapsulation only routes are reported that have a via in `decapVias`, so no other route is held for it.
 class RouteKeyLfibSplitMbbSm final : public Kiv::StateMachine {
