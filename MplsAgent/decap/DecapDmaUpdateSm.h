@@ -62,7 +62,8 @@ class DecapDmaUpdateSm final : public Kiv::StateMachine {
   const Inputs in_;
   const Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface_;
   const Ptr<Mpls::LabelTagVlanMapIoctlHelper> ioctlHelper_;
-  // The labels that end in a VRF, with the VLANs last found for each; and the same by VRF and by label.
+  // The labels that end in a VRF, with the VLANs last found for each. vrfDecapEntry_ lists the same labels by VRF, and
+  // labelEntry_ has the VRFs of each label.
   Kiv::Map<LabelVrfAf, VrfDecapVlanInfo> vlanInfo_;
   const Ptr<VrfDecapEntries> vrfDecapEntry_ = Lumo::make<VrfDecapEntries>("vrfDecapEntry");
   const Ptr<LabelEntries> labelEntry_ = Lumo::make<LabelEntries>("labelEntry");

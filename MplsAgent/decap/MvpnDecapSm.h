@@ -9,8 +9,9 @@
 namespace MplsAgent {
 
 // Finds the multicast labels for which this router is a bud node: it hands their packets to a VRF, beside passing them
-// on. A configured label is one while its VRF has a number and a provider multicast service interface (PMSI); it then
-// has a via set in `staticMvpnDecapLfib`, which is empty at first, with one via into that interface.
+// on. For a configured label it does so while the label's VRF has a number and a provider multicast service interface
+// (PMSI). The label then has a via set in `staticMvpnDecapLfib`, with one via into that interface. That LFIB must be
+// empty when this machine starts.
 class MvpnDecapSm final : public Kiv::StateMachine {
  public:
   MvpnDecapSm(Ptr<const Mpls::VrfLabelConfigInput> cliMcastVrfLabelConfig,

@@ -10,13 +10,13 @@ namespace MplsAgent {
 
 // Merges the VRF labels of the command line and of the producers in a directory.
 //
-// An entry that is not dynamic wins, of several the one whose source's name comes first. A dynamic one must be the
-// label's only entry: two are a conflict, which is logged, and the label is left out.
+// If a label has entries that are not dynamic, the one whose source's name comes first wins. If all its entries are
+// dynamic, there must be only one: several are a conflict, which is logged, and the label is left out.
 //
 // A single change is merged in its own notice; an input that comes, goes or is replaced, in slices of the event loop.
 class VrfLabelConfigMergeSm final : public Kiv::StateMachine {
  public:
-  // `mergedConfig` is empty and not ready.
+  // `mergedConfig` must be empty, and not ready: this machine makes it ready when all inputs have been merged.
   VrfLabelConfigMergeSm(Ptr<Mpls::VrfLabelConfig> mergedConfig, Ptr<const Kiv::Dir> configDir,
                         Ptr<const Mpls::VrfLabelConfigInput> cliConfig, Ptr<Zok::TaskScheduler> scheduler);
 
