@@ -42,7 +42,8 @@ class DedupTunnelTable final : public Lumo::Object {
   // The tunnel with the entry's vias; it is in the table when this returns.
   Ptr<const DedupTunnel> dedup(const TiLfaTunnelTableEntry& entry);
   using TunnelIds = std::set<Tunnel::TunnelTable::TunnelId>;
-  // No new tunnel gets the number of one of these: something that an earlier run has published still leads into them.
+  // Numbers new tunnels from after these. Label routes or IGP tunnels that an earlier run has published still lead into
+  // them: a new tunnel with the same number would get their packets.
   void skipNumbersOf(const TunnelIds& inUse);
   // Removes the tunnels that an earlier run has left in the table, but for those in use, and lets go of those that the
   // table itself holds.
@@ -57,8 +58,10 @@ class DedupTunnelTable final : public Lumo::Object {
 
   const Ptr<Tunnel::TunnelTable::TiLfaTunnelTable> tunnelTable_;
   const Ptr<const LfibSplitCleanup> cleanup_;
-  TunnelIds staleTunnels_;                    // of an earlier run
-  std::vector<Ptr<const DedupTunnel>> held_;  // before dedupTable_, whose end must not withdraw them
+  TunnelIds staleTunnels_;  // of an earlier run, and still in tunnelTable_
+  // Declared before dedupTable_, and so destroyed after it. By then dedupTable_ has disowned the tunnels, and they stay
+  // in tunnelTable_; otherwise the release of these references would remove them.
+  std::vector<Ptr<const DedupTunnel>> held_;
   Zok::NumAllocator idAllocator_{0xffffffff};
   Zok::DedupPool<DedupTunnel> dedupTable_;
 };
@@ -75,7 +78,7 @@ struct Backup {
 // Where that is also the label of the via, the route swaps to it as it would without a backup, and the tunnel adds only
 // the repair stack: all such routes share the tunnel. Otherwise the route pops its label, and the tunnel puts on the
 // label of the via, or, on the repair path, that of the Q node beneath the repair stack. There is no backup when the
-// stack has no room for it.
+// repair stack has no room for the Q node's label.
 Backup computeBackup(DedupTunnelTable& tunnels, const Mpls::Via& primary, const RepairVia& repairVia,
                      Zonet::MplsLabel qNodeLabel);
 

@@ -18,8 +18,8 @@ namespace MplsAgent {
 // a step of that number. FecConfigSm takes the step for the vias, the metric and everything that it writes itself; any
 // other writer takes it with changeNumInc().
 //
-// There are up to a million for a source, nearly all with one label and few vias. So everything about a via is kept in
-// one place, and the sets that come from it are handed out as copies.
+// A source has up to a million FecConfigs, nearly all with one label and few vias. To save memory, hops_ keeps all that
+// is known of a via in one place, and viaAllIntf(), via() and downstreamLsr() build their results as copies.
 class FecConfig final : public Kiv::Entity {
  public:
   using LabelStacks = Mpls::FecLabelSet::Stacks;
@@ -42,7 +42,7 @@ class FecConfig final : public Kiv::Entity {
   // The label routes take the label off and look the packet up in the IP routes: always, or only when the vias fail.
   KIV_VALUE(bool, popAndLookupRoute)
   KIV_VALUE(bool, backupPopAndLookupRoute)
-  uint32_t mappedDownstream_ = 0;  // how many of lsrs_ are in both sets; declared here, where it fills a gap
+  uint32_t mappedDownstream_ = 0;  // how many routers are in both mappedLsr and downstreamLsr; here it fills padding
 
  public:
   void changeNumInc(uint32_t steps) { changeNumIs(changeNum() + steps); }
@@ -70,7 +70,7 @@ class FecConfig final : public Kiv::Entity {
   bool viaHas(const Mpls::FibVia& via) const;
   void viaIs(const Mpls::FibVia& via, const Mpls::RouterId& router);
   bool viaDel(const Mpls::FibVia& via);
-  // The empty id while the router is not known, and for any other via.
+  // The router behind a member of `via`. The empty id while that router is not known, and for any other via.
   Mpls::RouterId viaRouterIdMapping(const Mpls::FibVia& via) const;
 
   // downstreamLsr: the known routers behind `via`, each once. It changes with them.
@@ -127,7 +127,7 @@ class FecConfig final : public Kiv::Entity {
   // A member of downstreamLsr, of mappedLsr, or of both.
   struct Lsr {
     Kiv::Interned<Mpls::RouterId> router;
-    uint32_t vias : 31 = 0;  // that lead to it
+    uint32_t vias : 31 = 0;  // how many members of `via` lead to the router
     bool mapped : 1 = false;
   };
 

@@ -22,7 +22,7 @@ class FecIdInfo final : public Kiv::Entity {
   // The vias that label routes could take, on any interface. FibFecIdInfoSm writes them.
   KIV_VALUE(Vias, viaAllIntf)
   KIV_VALUE(uint32_t, viaAllIntfChangeNum)
-  // Those of them where MPLS is on. FecConfigCreationSm writes them.
+  // The members of viaAllIntf at whose interface MPLS is on. FecConfigCreationSm writes them.
   KIV_VALUE(Vias, via)
   KIV_VALUE(uint32_t, viaChangeNum)
 

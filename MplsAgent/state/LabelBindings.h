@@ -5,7 +5,8 @@
 
 namespace MplsAgent {
 
-// The agent's own copy of what one label protocol says. All label sources that use the protocol read the same tables.
+// The label bindings of one protocol, of this router and of its peers, in the agent's own memory. All label sources
+// that use the protocol read the same tables.
 struct LabelBindings {
   // Tables that are still to be filled.
   static LabelBindings empty() {

@@ -27,7 +27,7 @@ class LfibGenSource final : public Kiv::Entity {
   const Ptr<FecIdInfoTable> fecIdInfoTable_ = Lumo::make<FecIdInfoTable>();
 };
 
-// The bundles of the label sources that are switched on.
+// The LfibGenSource of each such label source that is switched on.
 class LfibGenSourceColl final : public Kiv::Entity {
  public:
   explicit LfibGenSourceColl(std::string name) : name_(std::move(name)) {}

@@ -14,7 +14,7 @@ class LfibNumbers final : public Lumo::Object {
  public:
   using Source = Mpls::LFib::Source;
 
-  // The outputs hold what an earlier run has left.
+  // `outputs` are the output LFIBs, with the entries that an earlier run has left there.
   explicit LfibNumbers(std::initializer_list<Ptr<Mpls::LfibStatus>> outputs);
 
   void handleLfibBegin(Source source, const Ptr<Mpls::LfibStatus>& lfib) const;
@@ -22,7 +22,7 @@ class LfibNumbers final : public Lumo::Object {
 
  private:
   const std::vector<Ptr<const Mpls::LfibStatus>> outputs_;
-  std::array<Mpls::LfibViaIndexAllocator::Numbers, 256> last_;  // by source
+  std::array<Mpls::LfibViaIndexAllocator::Numbers, 256> last_;  // the numbers that each source gave out last
 };
 
 }  // namespace MplsAgent

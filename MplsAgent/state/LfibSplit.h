@@ -6,8 +6,8 @@
 // Which output LFIBs the entries of the merged LFIB belong to. Each output is a split.
 //
 // All records of splits are read alike, whatever else they hold: keyHas({viaKey, split}) tells whether the via belongs
-// to the split, and keyAttr of each via that enters or leaves one. There are as many as routes, via sets and vias
-// together, so none has an object of its own.
+// to the split, and keyAttr of each via that enters or leaves one. The records have a member for each route, via set
+// and via: too many for each to be an Entity of its own.
 
 namespace MplsAgent {
 
@@ -105,7 +105,7 @@ class LfibOutput final : public Kiv::Entity {
 
   LfibOutput(std::string name, Lfibs lfibs) : lfibs_(std::move(lfibs)), name_(std::move(name)) {}
 
-  // Of one of lfibSplitTypes.
+  // `split` must be one of lfibSplitTypes: `unknownLfib` has no LFIB.
   const Ptr<Mpls::LfibStatus>& lfib(LfibSplitType split) const { return lfibs_[static_cast<size_t>(split) - 1]; }
 
  private:

@@ -6,7 +6,7 @@
 
 namespace MplsAgent {
 
-// A router whose labels are needed, and who needs them.
+// A router whose labels are needed, and its requesters: the next hops and the repair paths that need them.
 class DownstreamRouter final : public Kiv::Entity {
  public:
   explicit DownstreamRouter(const Mpls::RouterId& routerId) : routerId_(routerId) {}

@@ -11,7 +11,7 @@ class RouterToNodeSegment final : public Kiv::Entity {
  public:
   explicit RouterToNodeSegment(const Mpls::RouterId& routerId) : routerId_(routerId) {}
 
-  // The lowest, which is the one that repairs use. The default when there is none.
+  // The router's lowest prefix, which is the one that repairs use. The default IpGenPrefix when it has none.
   Zonet::IpGenPrefix firstPrefix() const {
     Zonet::IpGenPrefix first;
     for (const auto& each : prefix())

@@ -9,8 +9,9 @@
 
 namespace MplsAgent {
 
-// An IGP that runs segment routing: its label sources, and where the agent publishes for it. What an IGP lacks is
-// `none`, or has no name. The sources that stitch it to other protocols need only their rows in LfibGenTraits.
+// An IGP that runs segment routing: its label sources, and where the agent publishes for it. A source or a tunnel table
+// that an IGP lacks is `none`; a binding table that it lacks has an empty name. The sources that stitch it to other
+// protocols need only their rows in LfibGenTraits.
 struct SrIgpMplsSource {
   using Source = Mpls::LFib::Source;
   using TunnelTableId = Tunnel::TunnelTable::TunnelTableIdentifier;
