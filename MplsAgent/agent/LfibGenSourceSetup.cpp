@@ -44,8 +44,8 @@ struct BundleSetup {
   const Ptr<FecConfigMap>& fecConfigMap = bundle.fecConfigMap();
   Kiv::Machines& machines = bundle.machines;
   const Ptr<Mpls::ExtraForwardingInfo> forwardingInfo = ctx.mplsApiStatus->extraForwardingInfoIs(bundle.source());
-  // They count the work that waits on the FECs and their next hops, and on their routes. A graceful restart waits until
-  // there is none (ProducerBacklogSm).
+  // nextHops counts the waiting work on the FECs and their next hops, generation that on their routes. A graceful
+  // restart waits until both are empty (ProducerBacklogSm).
   const Ptr<Zok::Backlog> nextHops = Lumo::make<Zok::Backlog>(ctx.scheduler);
   const Ptr<Zok::Backlog> generation = Lumo::make<Zok::Backlog>(ctx.scheduler);
 };

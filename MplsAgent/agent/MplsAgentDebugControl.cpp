@@ -3,7 +3,7 @@
 
 namespace MplsAgent {
 
-// The agent never makes one; the host may, by its type name.
+// The agent never creates an MplsAgentDebugControl; the host may, by its type name.
 class MplsAgentDebugControl final : public KivRinglog::RlDebugControl {};
 
 }  // namespace MplsAgent

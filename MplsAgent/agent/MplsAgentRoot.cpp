@@ -135,8 +135,8 @@ void MplsAgentRoot::gracefulRestartSetup() {
 }
 
 // Opens the sweep gate when both stages are complete and the FIB has settled. The stages don't always wait for the FIB,
-// but label routes whose next hops come from there are incomplete without it. After kSweepLimit it no longer matters.
-// grSm_ goes in a later turn, because its machines are still at work inside this notice.
+// but label routes whose next hops come from there are incomplete without it. After kSweepLimit the gate is open
+// anyway. grSm_ goes in a later turn, because its machines are still at work inside this notice.
 void MplsAgentRoot::handleSsoGrDone() {
   TRACE_HANDLER();
   const bool fibReady = grState_->routeStatusReady() && grState_->forwardingStatusReady();

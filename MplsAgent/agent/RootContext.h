@@ -43,18 +43,19 @@
 
 namespace MplsAgent {
 
-// The FIB's adjacencies of both families are in one table.
+// Whether the FIB's adjacencies of both families are in one table.
 inline bool toggleFibGenMountPathEnabled() { return Kiv::getToggleState("FibGenMountPath", "RoutingLib.json"); }
-// BGP hands out labels for its links.
+// Whether BGP hands out labels for its links.
 inline bool toggleBgpLsProducerBgpEpeEnabled() { return Kiv::getToggleState("BgpLsProducerBgpEpe", "RoutingLib.json"); }
-// A graceful restart waits for the label sources of IS-IS too.
+// Whether a graceful restart waits for the label sources of IS-IS too.
 inline bool toggleSrGrSSOToggleEnabled() { return Kiv::getToggleState("SrGrSSOToggle", "Tunnel.json"); }
 
 // All that the agent works with: what it shares with other agents, and what the host gives it. Machines take from here
 // what their constructors name.
 //
-// What it shares is mounted as the record is made, a line each: const for reading, else this agent is the writer. No
-// field is null, whatever the stores refuse (see Mounts), but for the tables that a feature toggle leaves out.
+// Each entity that the agent shares has a line here, and is mounted when the RootContext is made: a const one for
+// reading, any other with this agent as its writer. No field is null, even if a store refuses the mount (see Mounts),
+// but for the tables that a feature toggle leaves out.
 struct RootContext final : Lumo::Object {
   explicit RootContext(const AgentBase::CAgent& agent)
       : agentName(agent.name()),
@@ -71,7 +72,7 @@ struct RootContext final : Lumo::Object {
   // Parts of that work: the import of LDP's bindings, and what the merge and the split have to do.
   const Ptr<Zok::Backlog> ldpImportBacklog = Lumo::make<Zok::Backlog>(scheduler);
   const Ptr<Zok::Backlog> outputBacklog = Lumo::make<Zok::Backlog>(scheduler);
-  // While it is closed, in a graceful restart, no SweepTimer removes what an earlier run has left.
+  // While this gate is closed, in a graceful restart, no SweepTimer removes what an earlier run has left.
   const Ptr<Zok::SweepGate> sweepGate = Lumo::make<Zok::SweepGate>();
   const Ptr<Zok::IoctlDrvInterface> ioctlDrvInterface;
   const Ptr<Status> status = Lumo::make<Status>("mplsAgentStatus");

@@ -6,7 +6,8 @@
 namespace MplsAgent {
 
 // Tells the label sources of segment routing whether their tunnels, and their routes, may point to an adjacency of the
-// FIB instead of listing its vias. The operator allows it for each; for tunnels, `bgpLuLfib` must also have no routes.
+// FIB instead of listing its vias. The operator has a setting for tunnels and one for routes; for tunnels, `bgpLuLfib`
+// must also have no routes.
 //
 // The row of a source in LfibGenTraits says which changes reach it, and whether it starts with the flags as they stand.
 class SrOptimizationSm final : public Kiv::StateMachine {

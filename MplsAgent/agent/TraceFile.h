@@ -9,5 +9,5 @@ void openTraceFile(const std::string& agent);
 
 }  // namespace MplsAgent
 
-// For a program that uses the library without an agent.
+// Opens the trace file for a program that uses this library without an Agent.
 extern "C" void Mpls_ringlogInitialize() noexcept;
