@@ -20,7 +20,7 @@ class DedupTunnel final : public Zok::DedupHandle<DedupTunnel, TiLfaTunnelTableE
       : DedupHandle(std::move(entry)), tunnelId_(tunnelId) {}
 
   Tunnel::TunnelTable::TunnelId tunnelId() const { return tunnelId_; }
-  // Its vias.
+  // The tunnel's via and backup via. The entry's tunnelId is not set: see tunnelId().
   const TiLfaTunnelTableEntry& tunnelEntry() const { return content(); }
 
  private:

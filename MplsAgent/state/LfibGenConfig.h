@@ -18,8 +18,8 @@ class LfibGenConfig final : public Kiv::Entity {
   KIV_VALUE(Ptr<Mpls::IntfIpToRouterIdMappingTable>, intfIpToId)
   // The adjacencies of the FIB, where the next hops come from there.
   KIV_VALUE(Ptr<const Memtab::FibGen::ForwardingStatus>, forwardingGenStatus)
-  // Where a source of segment routing publishes its tunnels, and who numbers them. Not every IGP has flexible
-  // algorithms.
+  // Where a source of segment routing publishes its tunnels, and who numbers them. The flexAlgo inputs
+  // stay null for an IGP without flexible algorithms.
   KIV_VALUE(Ptr<Tunnel::TunnelTable::SrTunnelTableBase>, srTunnelTable)
   KIV_VALUE(Ptr<MplsHelper::SrTunnelIdxAllocator>, srTunnelIdxAlloc)
   KIV_VALUE(Ptr<Tunnel::TunnelTable::FlexAlgoTunnelTable>, flexAlgoTunnelTable)
