@@ -125,7 +125,8 @@ void FecConfigSm::handleFecLocal(const Fec& fec) {
     return;
   }
   const auto fecConfig = fecConfigMap_->fecConfigIs(fec);
-  if (fecConfig->mplsLs() != binding->mplsLs()) handleFecAllLocalLabel(*fecConfig);  // another binding for the same FEC
+  // When the local binding table is exchanged, the labels may differ without a notice of mplsLs.
+  if (fecConfig->mplsLs() != binding->mplsLs()) handleFecAllLocalLabel(*fecConfig);
 }
 
 bool FecConfigSm::isWanted(const FecLabelSet& binding) const {

@@ -77,7 +77,7 @@ class FecConfigSm final : public Kiv::StateMachine {
   const Ptr<FecConfigMap> fecConfigMap_;
   const Ptr<const Mpls::RoutingInfo> mplsRoutingInfo_;
   bool Mpls::FecLabelSetFlags::*const requiredFlag_;
-  FecSieve boundByPeers_;  // filled only when there is a requiredFlag_
+  FecSieve boundByPeers_;  // FECs that a peer has bound; filled only for a source with a requiredFlag_
   // The FECs whose routes lead to each next hop.
   const Ptr<Kiv::Relation<Zonet::IpGenAddr, Fec>> nextHopFecs_ = Lumo::make<Kiv::Relation<Zonet::IpGenAddr, Fec>>("");
   bool initialized_ = false;

@@ -3,7 +3,8 @@
 
 namespace MplsAgent {
 
-// Keeps the vias once for each adjacency, in its FecIdInfo: see FibSm.h. A FecConfig changes only with its route.
+// Keeps the vias once for each adjacency, in the adjacency's FecIdInfo (see FibSm.h). When only the adjacency changes,
+// the FecConfigs of its FECs stay as they are.
 class FibFecIdInfoSm final : public FibSm {
  public:
   using FibSm::FibSm;

@@ -17,7 +17,7 @@ struct FibReader {
   Ptr<const Memtab::Fib6::RouteStatus> route6Status;
   Memtab::Fib::Adjacencies adjacencies;
 
-  // The default when the FEC has none.
+  // The FEC's route; a default Route when the FEC has none.
   Memtab::Fib::Route getRoute(const Mpls::FwdEqvClass& fec) const;
   // The IGP holds the FEC's route back while the network converges.
   bool isDeferred(const Mpls::FwdEqvClass& fec) const;
@@ -27,8 +27,8 @@ struct FibReader {
 };
 
 // The adjacency's valid primary vias. A via is valid when the FIB pushes no label on it, and its interface is neither a
-// management nor an internal one. Nothing when no via is valid, not even a backup: FibSm and FibFecIdInfoSm then keep
-// the vias that they have.
+// management nor an internal one. The set is empty when only backup vias are valid. std::nullopt when no via is valid:
+// FibSm and FibFecIdInfoSm then keep the vias that they have.
 std::optional<FecIdInfo::Vias> primaryFibVias(const Memtab::Fib::Fec& adjacency);
 
 }  // namespace MplsAgent

@@ -23,7 +23,7 @@
 
 namespace MplsAgent {
 
-// When it ends, the FecConfigs and the FecIdInfoTable stay as they are.
+// When FibSm ends, the FecConfigs and the FecIdInfoTable stay as they are.
 class FibSm : public Kiv::StateMachine {
  public:
   FibSm(const Ptr<Zok::TaskScheduler>& scheduler, Ptr<FecConfigMap> fecConfigMap, FibReader fib,
@@ -33,7 +33,8 @@ class FibSm : public Kiv::StateMachine {
   using Fec = Mpls::FwdEqvClass;
   using FecId = Memtab::Fib::FecId;
 
-  // The FecConfig has the adjacency and metric of its present route; oldFecId and oldMetricPref are of the former one.
+  // Updates the FEC's vias from the adjacency of its route. FibSm has already written that adjacency and the route's
+  // metric into the FecConfig; oldFecId and oldMetricPref are the values that the FecConfig had before.
   virtual void doUpdateFecVias(FecConfig& fecConfig, FecId oldFecId, const Routing::MetricPref& oldMetricPref);
   // The adjacency has come or changed.
   virtual void handleFwdingStatusChange(FecId fecId);
@@ -52,7 +53,7 @@ class FibSm : public Kiv::StateMachine {
   void handleFec(FecConfig& fecConfig);
 
   const Ptr<FecConfigMap> fecConfigMap_;
-  std::set<uint8_t> algorithms_;  // other than 0, of all FECs whose routes have been read
+  std::set<uint8_t> algorithms_;  // the algorithms, other than 0, of the FECs reviewed so far
   Zok::WalkQueue start_;
   Zok::ReviewQueue<Fec> routeReview_;
 };
