@@ -21,7 +21,7 @@ class BgpLuLfibWriter final : public Mpls::LfibWriter {
   void reservedViaKeyDelAll() override { reservedVk_ = {}; }
 
  private:
-  // For IPv4, then IPv6.
+  // The keys of the shared via sets and vias: [0] is for IPv4, [1] for IPv6.
   std::array<Mpls::LfibViaSetKey, 2> reservedVsk_;
   std::array<Mpls::LfibViaKey, 2> reservedVk_;
 };

@@ -9,8 +9,8 @@ namespace MplsAgent {
 // The repair via under the FEC's repairPathIdx; null when there is none. Valid until config.pqStatus() next changes.
 const TiLfa::RepairVia* repairViaOf(const FecConfig& fecConfig, const LfibGenConfig& config);
 
-// The tunnel that protects the FEC's only via, and the via that leads into it. None for a FEC with several vias, which
-// protect each other, and while the Q node hasn't exactly one label for it.
+// The tunnel that protects the FEC's only via, and the via that leads into the tunnel. None for a FEC with several
+// vias, which protect each other, and none unless the Q node has sent exactly one label for the FEC.
 TiLfa::Backup computeTiLfaTunnelForFec(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet,
                                        const LfibGenConfig& config);
 

@@ -10,7 +10,7 @@ namespace MplsAgent {
 
 // Where packets of the FEC go: over each of its vias, once for each label stack that the router behind it takes.
 struct FecVias {
-  // Adds a via of the FEC. `router` is the one behind it; the default while that is not known.
+  // Adds a via of the FEC. `router` is the LSR behind the via; the empty id while that LSR is not known.
   void add(Mpls::LFib::Source source, const Mpls::FwdEqvClass& fec, const Mpls::FibVia& via,
            const Mpls::RouterId& router, const Ptr<Mpls::LabelBindingTableColl>& peers);
   // The FEC has vias, and is a filteredFec in the binding tables of the routers behind all of them.
@@ -23,7 +23,8 @@ struct FecVias {
 FecVias computeViaSetForFec(Mpls::LFib::Source source, const FecConfig& fecConfig,
                             const Ptr<Mpls::LabelBindingTableColl>& peers);
 
-// What all vias do alike with the incoming label: take it off, or leave it as it is. Else none.
+// The label action of an optimised route: pop when all vias take the incoming label off, forward when all vias leave it
+// as it is. Otherwise none: the route can't be optimised.
 Zonet::MplsLabelAction computeOptimizedLfibLabelAction(const Mpls::ViaSet& viaSet, Zonet::MplsLabel inLabel);
 
 // A single via for the FEC's tunnel, which points to the FEC's adjacency in the FIB instead of listing viaSet. Empty

@@ -29,10 +29,10 @@ class FecTunnels final : public Kiv::StateMachine {
              const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate);
 
   // Takes over the tunnels that an earlier run has published, in walks that it adds to `walks`, and then calls done().
-  // No other function may be called before that.
+  // publish() and withdraw() may not be called before that.
   void adopt(Zok::WalkQueue& walks, std::function<void()> done);
-  // The FEC can be reached along these vias, of which there is at least one. ucmp: their weights count. entropyLabel:
-  // the routers behind them take one.
+  // Publishes the FEC's tunnel over the vias of viaSet, which must not be empty. ucmp: traffic is shared by the vias'
+  // weights. entropyLabel: the routers behind the vias take an entropy label.
   void publish(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool ucmp, bool entropyLabel);
   void withdraw(const Fec& fec);
   // How many changes the table of the plain prefixes has seen.

@@ -16,7 +16,7 @@ class LabelConflicts {
  public:
   using Fec = Mpls::FwdEqvClass;
 
-  // isSettled() says whether no work is under way that may end a conflict.
+  // isSettled() is false while work is under way that may end a conflict. Until it is true, no conflict is logged.
   LabelConflicts(Kiv::StateMachine* owner, Mpls::LFib::Source source, Ptr<Zok::TaskScheduler> scheduler,
                  std::function<bool()> isSettled);
 

@@ -30,7 +30,7 @@ void LfibGenFecIdInfoSm::handleInitialized() {
   LfibGenSm::handleInitialized();
 }
 
-// Takes a FecIdInfo without any via for a new one, whose adjacency FibFecIdInfoSm has yet to read from the FIB.
+// Skips a FecIdInfo without vias. As a rule it is new, and FibFecIdInfoSm has yet to read its adjacency from the FIB.
 void LfibGenFecIdInfoSm::handleFecIdInfo(const FecIdInfo& info) {
   if (info.viaAllIntf().empty() && info.via().empty()) return;
   TRACE_DECISION("fecIdInfo for fecId: {} routes: {}", info.fecId(), info.routes());

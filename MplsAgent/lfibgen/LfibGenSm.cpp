@@ -15,7 +15,7 @@ TRACE_MODULE("LfibGenSm");
 namespace {
 
 constexpr Kiv::Seconds kRouteDeletionDelay = 5;
-constexpr Kiv::Seconds kDueTolerance = 0.01;  // a review this shortly before the time removes the routes already
+constexpr Kiv::Seconds kDueTolerance = 0.01;  // a review this shortly before a deletion is due removes the routes
 
 }  // namespace
 
@@ -162,7 +162,7 @@ void LfibGenSm::handleDueDeletions() {
   while (reacts() && routeDelayedDelete_.first().time <= scheduler->currentTime()) {
     const Fec fec = routeDelayedDelete_.first().fec;
     reviewFec(fec);
-    routeDelayedDelete_.delFec(fec);  // still in when reviewFec() has held the FEC back
+    routeDelayedDelete_.delFec(fec);  // reviewFec() leaves it in while FibSm holds the FEC back
     if (scheduler->taskShouldYield()) break;
   }
   deletionTimer_.expirationTimeIs(routeDelayedDelete_.first().time);
@@ -192,7 +192,7 @@ void LfibGenSm::reviewFec(const Fec& fec) {
 
 void LfibGenSm::computeLfibForFec(const Fec& fec, const Ptr<FecConfig>& fecConfig) {
   TRACE_HANDLER(fec);
-  const auto former = formerLabels_.take(fec);  // first, as the writes below may lead to new former labels
+  const auto former = formerLabels_.take(fec);  // before the writes below, which may add new ones
   const InLabels inLabels = fecConfig ? inLabelsOf(fecConfig->mplsLs()) : InLabels();
   if (!fecConfig || !allowLfibForFec(fec)) {
     TRACE_DECISION("  no FecConfig or not allowed");
@@ -366,7 +366,7 @@ bool LfibGenSm::addOwnerMappings(const Fec& fec, MplsLabel label) {
   return true;
 }
 
-// The FEC gives the label up.
+// Ends the FEC's claim to the label: removes the label's route if it is the FEC's, and takes the FEC out of conflicts_.
 void LfibGenSm::removeRoute(const Fec& fec, MplsLabel label) {
   const auto route = lfibWriter_->lfib()->lfibRouteFind(Mpls::RouteKey::fromLabel(label));
   if (route && route->fec != fec) {

@@ -29,7 +29,8 @@
 // is reviewed as soon as the label is free.
 //
 // A FEC for which TI-LFA has chosen a repair path sends its packets into a tunnel with two vias, the FEC's own and the
-// repair path (FecRepairs). The FecConfig holds the tunnel. Its labels depend on one more router, the Q node.
+// repair path (FecRepairs). The FecConfig holds the tunnel. The repair path's labels depend on one more router, the Q
+// node.
 //
 // Sources over whose paths other agents may route also have FecTunnels. All else here is the same for every protocol,
 // but for what LfibGenTraits allows a source to do.
@@ -38,11 +39,11 @@ namespace MplsAgent {
 
 // Makes the label routes of one label source.
 //
-// It may find routes of an earlier generator in the LFIB, and leaves its own there when it ends. The FECs then let go
-// of their TI-LFA tunnels.
+// At its start, the LFIB may hold routes of an earlier LfibGenSm. When it ends, its own routes stay there, but the
+// FecConfigs release their TI-LFA tunnels, unless a successor has taken over.
 class LfibGenSm : public Kiv::StateMachine {
  public:
-  // Without tunnels, the source publishes none; without libGrState, no restart waits for it.
+  // `tunnels` is null for a source that publishes no tunnels, libGrState for one that no graceful restart waits for.
   LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfigMap,
             Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo,
             Ptr<const Routing::Hardware::Status> routingHwStatus, Ptr<Zok::TaskScheduler> scheduler,
@@ -56,9 +57,9 @@ class LfibGenSm : public Kiv::StateMachine {
   void scheduleRouteReview(const Fec& fec);
   void scheduleAllRoutes();
 
-  // What depends on where the vias are kept; LfibGenFecIdInfoSm overrides both. The first says whether a via of the FEC
-  // leads to the router. The second reads the vias and calls addLfibForFec(), processRouteDelayedDelete() or
-  // removeLfibForFec().
+  // LfibGenFecIdInfoSm overrides isDownstreamLsr() and addOrRemoveLfibForFec(), as it reads the vias from a FecIdInfo.
+  // isDownstreamLsr() says whether a via of the FEC leads to the router. addOrRemoveLfibForFec() reads the vias, then
+  // calls addLfibForFec(), processRouteDelayedDelete() or removeLfibForFec().
   virtual bool isDownstreamLsr(const FecConfig& fecConfig, const Mpls::RouterId& router) const;
   virtual void addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLabels);
   void addLfibForFec(FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias);

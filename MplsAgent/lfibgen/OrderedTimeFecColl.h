@@ -18,7 +18,7 @@ struct TimeFecPair {
 // added in the order of their times.
 class OrderedTimeFecColl {
  public:
-  // The FEC must not be in.
+  // The FEC must not be in the collection yet.
   void addTimeFec(Kiv::Seconds time, const Mpls::FwdEqvClass& fec) {
     LUMO_ASSERT(!fecTimeHas(fec));
     fecTime_.insert({fec, time});
@@ -30,13 +30,13 @@ class OrderedTimeFecColl {
   }
 
   bool fecTimeHas(const Mpls::FwdEqvClass& fec) const { return fecTime_.find(fec); }
-  // kNever for a FEC that is not in.
+  // When the FEC's routes are to be removed; kNever for a FEC that is not in the collection.
   Kiv::Seconds fecTime(const Mpls::FwdEqvClass& fec) const {
     const auto* member = fecTime_.find(fec);
     return member ? member->value : Kiv::kNever;
   }
   uint32_t fecTimes() const { return fecTime_.size(); }
-  // The one that is due first: kNever and no FEC when none is in.
+  // The FEC that is due first, with its time; the empty FEC and kNever when the collection is empty.
   TimeFecPair first() {
     while (!timeFecPair_.empty() && fecTime(timeFecPair_.front().fec) != timeFecPair_.front().time)
       timeFecPair_.pop_front();
