@@ -8,9 +8,9 @@
 
 namespace MplsAgent {
 
-// A peer of BGP labeled unicast is known by the address that is also its next hop. So this maps the address of each
-// peer that has a binding table to that peer; of several peers with one address, to the one with the lowest id.
-// The mappings outlive the machine.
+// Keeps in intfIpToId which peer of BGP labeled unicast is behind a next hop. A peer's router id contains the address
+// that is also its next hop, so each peer with a binding table is entered under that address. Of several peers with one
+// address, the one with the lowest id is entered. The mappings outlive the machine.
 class BgpLuIntfIpToRouterIdSm final : public Kiv::StateMachine {
  public:
   BgpLuIntfIpToRouterIdSm(Ptr<const Mpls::LabelBindingTableColl> plbtColl,

@@ -9,7 +9,7 @@ namespace MplsAgent {
 // the secondary one says. FecConfigSm adds and removes the FecConfigs. When this machine ends, their next hops stay.
 class FecConfigRouteSelectorSm final : public Kiv::StateMachine {
  public:
-  // Both inputs change only in turns of their own, never inside a notice of the output.
+  // `primary` and `secondary` must not change inside a notice of outFecConfigMap.
   FecConfigRouteSelectorSm(Ptr<const FecConfigNexthopStatusMap> primary, Ptr<const FecConfigNexthopStatusMap> secondary,
                            Ptr<FecConfigMap> outFecConfigMap);
 

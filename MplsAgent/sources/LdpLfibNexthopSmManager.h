@@ -16,7 +16,7 @@ namespace MplsAgent {
 class LdpLfibNexthopSmManager final : public Kiv::StateMachine {
  public:
   // The answers of `ldp` are processed on ldpScheduler, all else on `scheduler`: a graceful restart waits only for the
-  // former.
+  // tasks of ldpScheduler.
   LdpLfibNexthopSmManager(Ptr<FecConfigMap> fecConfigMap, NexthopResolver ldp, NexthopResolver ldpOverRsvp,
                           Ptr<Zok::TaskScheduler> ldpScheduler, Ptr<Zok::TaskScheduler> scheduler,
                           Ptr<Zok::SweepGate> sweepGate);

@@ -6,8 +6,8 @@
 
 namespace MplsAgent {
 
-// Copies from LDP's mapping table into intfIpToId, which the label sources read, to which LDP router each interface
-// address belongs.
+// Copies LDP's mapping table, which names the LDP router of each interface address, into intfIpToId, where the label
+// sources read it.
 class LdpMplsLibSm final : public Kiv::StateMachine {
  public:
   LdpMplsLibSm(Ptr<const Ldp::LdpIdIntfIpMappingTable> intfIpToLdpIdMappingTable,

@@ -43,8 +43,8 @@ class LdpMplsLibSmManager final : public Kiv::StateMachine {
   Kiv::Slot<LdpMplsLibSm, Kiv::Replace::buildFirst, Ptr<const Ldp::LdpIdIntfIpMappingTable>,
             Ptr<Mpls::IntfIpToRouterIdMappingTable>>
       ldpLibSm_;
-  // Exchanges the machines in a turn of its own. If one were exchanged during its own reaction, that would go on
-  // writing beside the successor.
+  // Runs handleLdpGrStatus(), which may replace the two machines, in a turn of its own. A machine that was replaced
+  // during one of its own reactions would finish that reaction, and write into the tables beside its successor.
   Zok::WorkTask task_;
 };
 

@@ -29,7 +29,8 @@ class LfibNexthopConfigSm final : public Kiv::StateMachine {
 
   const Ptr<const FecConfigMap> fecs_;
   const Ptr<Routing::NexthopVrfConfig> nexthopConfigs_;
-  // Nearly all FECs are host prefixes, which are found by their address; these are the others.
+  // The FECs that are no host prefixes, by their address. Nearly all FECs are host prefixes, which isWanted() finds in
+  // fecs_ by the address alone.
   std::set<std::pair<Zonet::IpGenAddr, Fec>> networkFecs_;
   Zok::SweepTimer cleanupTimer_;
   Zok::WalkQueue cleanup_;

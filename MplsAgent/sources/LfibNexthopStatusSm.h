@@ -9,17 +9,18 @@
 
 namespace MplsAgent {
 
-// Keeps, for each FEC of a label source, the way that one next-hop resolver gives to its address in the default VRF.
+// Keeps, for each FEC of a label source, the way (FecConfigNexthopStatus) that one next-hop resolver gives to the FEC's
+// address in the default VRF.
 //
-// Only FECs that are host prefixes get one, and only from vias that labelled packets can take. While an answer names a
-// resolver id whose vias are still to come, the last way stays. Without the resolver's tables of the default VRF there
-// are no ways.
+// Only FECs that are host prefixes get a way, and it has only vias that labelled packets can take. While the resolver's
+// answer names a resolver id whose vias are still to come, the last way stays. Without the resolver's tables of the
+// default VRF there are no ways.
 //
 // All that may change a way only puts the address into a queue, or starts a walk over all FECs; the output changes in
 // turns of the event loop of its own.
 class LfibNexthopStatusSm final : public Kiv::StateMachine {
  public:
-  // name: "LDP" for traces; client: "ldp" for tasks.
+  // `name` stands for the resolver in traces, such as "LDP", and `client` in the names of tasks, such as "ldp".
   LfibNexthopStatusSm(Lumo::String name, Lumo::String client, NexthopResolver resolver,
                       Ptr<const FecConfigMap> fecConfigMap, Ptr<FecConfigNexthopStatusMap> fecConfigNexthopStatus,
                       Ptr<Zok::TaskScheduler> scheduler);
@@ -44,7 +45,7 @@ class LfibNexthopStatusSm final : public Kiv::StateMachine {
   Zok::ReviewQueue<Zonet::IpGenAddr> nexthopWorkQueue_;
   Zok::WalkQueue walks_;
 
-  // Of the default VRF. The monitor is there while both are.
+  // The resolver's tables of the default VRF. monitorSm_ runs while both tables are there.
   Ptr<const VrfStatus> nexthopStatus_;
   Ptr<const VrfForwardingStatus> nexthopForwardingStatus_;
   Kiv::Slot<Routing::ResolverIdMonitorHelperSm, Kiv::Replace::dropFirst, Lumo::String, Ptr<const VrfStatus>,
