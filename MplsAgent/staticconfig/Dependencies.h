@@ -17,7 +17,7 @@ class Dependencies : public Kiv::TwoWayRelation<User, Used> {
         users_(owner, std::move(scheduler), name, this->reverse(),
                [wake = std::move(wake)](const Used&, const User& user) { wake(user); }) {}
 
-  // False when there is no user.
+  // Calls wake() for each user of `used`. Returns false when there is none.
   bool wakeUsersOf(const Used& used) {
     if (!this->valueHas(used)) return false;
     users_.add(used);

@@ -4,8 +4,9 @@
 
 namespace MplsAgent {
 
-// Asks the multicast resolver to serve the default VRF, and never withdraws that. Runs the machine of the static
-// multicast routes while the resolver does. While it doesn't, the routes stay as they were.
+// Asks the multicast resolver to serve the default VRF, and never withdraws that request. Runs a
+// LfibMulticastStaticConfigSm while the resolver serves the VRF. At other times, the static multicast routes stay as
+// they were.
 class LfibMulticastStaticConfigSmManager final : public Kiv::StateMachine {
  public:
   LfibMulticastStaticConfigSmManager(StaticMulticastInputs inputs, Ptr<Routing::NexthopConfig> nexthopConfig,

@@ -28,7 +28,8 @@ struct StaticRouteInputs {
 // The review there publishes, of the label's resolved routes, the one with the lowest metric (StaticRoutes.h).
 //
 // The resolver and the FIB are two agents, so an answer may name an adjacency that is not there yet. A published route
-// that waits for one stays as it is, unless another metric works, until the adjacency comes or the answer changes.
+// whose adjacency is missing stays as it is until the adjacency comes or the answer changes, or until a route for the
+// same label with another metric can replace it.
 //
 // The routes in the LFIB and the requests to the resolver stay when the machine ends, and its successor takes them
 // over.

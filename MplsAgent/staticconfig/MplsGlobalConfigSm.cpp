@@ -64,8 +64,8 @@ void MplsGlobalConfigSm::handleTerminationMode() {
   mplsRoutingInfo_->labelTerminationDscpModeIs(terminationMode().dscpMode);
 }
 
-// Two different modes are possible only if the hardware supports that and the TTL's is not uniform. Otherwise both
-// become pipe.
+// The modes for TTL and DSCP may differ only if the hardware supports that and the TTL mode is not uniform. Otherwise
+// both modes become pipe.
 Mpls::LabelPopMode MplsGlobalConfigSm::terminationMode() const {
   const Mpls::LabelPopMode wanted = mplsConfig_->labelTerminationMode();
   if (wanted.ttlMode == wanted.dscpMode) return wanted;

@@ -5,9 +5,9 @@
 
 namespace MplsAgent {
 
-// Publishes the MPLS settings that hold for the box: what the operator wants, as far as the hardware can do it. The
-// agent's own machines and all other agents read them there. Each handler writes its settings from the inputs as they
-// stand, whichever of them has changed. The settings outlive the machine.
+// Publishes the MPLS settings that hold for the box in Mpls::RoutingInfo, where the agent's own machines and all other
+// agents read them: what the operator wants, as far as the hardware can do it. Each handler writes its settings from
+// the inputs as they stand, whichever of them has changed. The settings outlive the machine.
 class MplsGlobalConfigSm final : public Kiv::StateMachine {
  public:
   MplsGlobalConfigSm(Ptr<const Mpls::Config> mplsConfig, Ptr<const Mpls::Hardware::Capability> hwCapability,

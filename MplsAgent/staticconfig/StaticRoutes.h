@@ -12,7 +12,7 @@ struct RouteToResolvedViaSet {
   Mpls::RouteKeyAndMetric rkm;
   Routing::Fib::RouteVersionId versionId = 0;
   bool transientFailed = false;  // it has no via, but may have one as soon as the FIB has caught up with the resolver
-  Memtab::Fib::FecId fecId;      // of the optimised form; none for the plain one
+  Memtab::Fib::FecId fecId;      // the adjacency that the route points to; none: it lists its vias
   Mpls::ViaSet viaSet;           // empty: not resolved
 
   const Mpls::RouteKeyAndMetric& key() const { return rkm; }

@@ -8,8 +8,8 @@ namespace MplsAgent {
 // Publishes each configured tunnel while one of its vias is usable. All primary vias are published as soon as one of
 // them is usable, the backup via only while it is usable itself.
 //
-// A name keeps its id for as long as it is configured and the machine runs, also while it has no entry. Ids count from
-// 1 in each run, and none is given twice. The entries outlive the machine.
+// A configured tunnel keeps its id while the machine runs, even when no via is usable and the tunnel is not published.
+// Ids count from 1 in each run, and none is given twice. The published tunnels outlive the machine.
 class StaticTunnelSm final : public Kiv::StateMachine {
  public:
   StaticTunnelSm(Ptr<const Tunnel::Static::Config> staticTunnelConfig,

@@ -31,8 +31,8 @@ bool established(const IpGenAddr& peer, const ViaTables& tables) {
   return entry && entry->bgpPeerSessionStatus() == Routing::Bgp::BgpPeerSessionStatus::established;
 }
 
-// A static route sends one label, so it can't follow the FIB where that pushes its own. A directly connected network
-// has no next hop in the FIB: the configured one is on the link.
+// Skips a FIB via that pushes a label of its own, since a static route sends only one label. Where the FIB has no next
+// hop, the network is directly connected: the configured next hop is on the link, and is kept.
 FibResolutionResult copyFecToViaSet(Mpls::ViaSet& viaSet, const Via& via, const Memtab::Fib::Fec& fec) {
   TRACE_HANDLER();
   if (fec.nhgId != Memtab::Fib::Fec::kNoNexthopGroup) {

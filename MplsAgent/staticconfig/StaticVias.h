@@ -9,7 +9,7 @@
 // How the configured vias of a static route are resolved to interfaces and next hops.
 namespace MplsAgent {
 
-// What the vias are looked up in.
+// The tables in which next-hop groups, BGP peers and next hops of the vias are looked up.
 struct ViaTables {
   const NexthopGroup::EntryStatus& nexthopGroups;
   const Routing::Bgp::BgpPeerInfoStatusEntryTable* bgpPeers;  // null while BGP doesn't run
@@ -19,7 +19,7 @@ struct ViaTables {
 };
 
 struct ResolvedVias {
-  Mpls::ViaSet viaSet;      // those that are usable now, each with its interface
+  Mpls::ViaSet viaSet;      // the vias that are usable now, each with its interface
   bool fecMissing = false;  // an answer names an adjacency that the FIB has not published
 
   // The next hops, next-hop groups and BGP peers that the result depends on, usable or not.
