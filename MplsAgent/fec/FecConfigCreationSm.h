@@ -9,8 +9,8 @@ namespace MplsAgent {
 
 // Takes the place of FecConfigSm for a label source whose vias are kept in a FecIdInfo for each FIB adjacency, not in
 // each FecConfig (see FibSm.h). It keeps
-// - a FecConfig, with the labels, for each local binding. It doesn't raise changeNum when the labels change, since
-//   LfibGenFecIdInfoSm watches the labels themselves;
+// - a FecConfig, with the labels, for each local binding. The machine doesn't raise changeNum when the labels
+//   change, since LfibGenFecIdInfoSm watches the labels themselves;
 // - in each FecIdInfo, `via`: the vias on whose interfaces MPLS is on.
 // Both stay when the machine ends.
 class FecConfigCreationSm final : public Kiv::StateMachine {

@@ -24,7 +24,7 @@ void FibFecIdInfoSm::handleFwdingStatusChange(FecId fecId) {
     TRACE_AT(Trace::kHandlerLevel, "no fecIdInfo for fecId: {}", fecId);
     return;
   }
-  const Fec any = *info->route().begin();  // findForRoute() finds the same adjacency for each of them
+  const Fec any = *info->route().begin();  // findForRoute() finds the same adjacency for all these routes
   if (const auto* adjacency = fib_.adjacencies.findForRoute(any.prefix().af(), fecId)) {
     if (auto vias = primaryFibVias(*adjacency)) info->viaAllIntfIs(std::move(*vias));
     info->viaAllIntfChangeNumInc(1);

@@ -19,7 +19,7 @@
 // the adjacency or another route will follow. Nor is a FEC reviewed while the IGP holds its route back.
 //
 // A FEC with a TI-LFA tunnel keeps its label routes from the change of its route until its review
-// (deferProtectedFecProcessing): made in between, they would lose the tunnel while they still lead to the failed link.
+// (deferProtectedFecProcessing). Label routes made in between would have no tunnel, and still lead to the failed link.
 
 namespace MplsAgent {
 

@@ -22,7 +22,7 @@ class LabelConflicts {
 
   void conflictFecIs(Zonet::MplsLabel label, const Fec& fec);
   void conflictFecDel(Zonet::MplsLabel label, const Fec& fec);
-  // The FEC that is next in line for the label; the empty one when none waits.
+  // The lowest FEC that waits for the label, whenever it began to wait; the empty FEC when none waits.
   Fec firstConflictFec(Zonet::MplsLabel label) const {
     const auto first = conflictFec_.lower_bound({label, Fec()});
     return first != conflictFec_.end() && first->first == label ? first->second : Fec();

@@ -162,7 +162,7 @@ void LfibGenSm::handleDueDeletions() {
   while (reacts() && routeDelayedDelete_.first().time <= scheduler->currentTime()) {
     const Fec fec = routeDelayedDelete_.first().fec;
     reviewFec(fec);
-    routeDelayedDelete_.delFec(fec);  // reviewFec() leaves it in while FibSm holds the FEC back
+    routeDelayedDelete_.delFec(fec);  // reviewFec() leaves the FEC in while FibSm holds it back
     if (scheduler->taskShouldYield()) break;
   }
   deletionTimer_.expirationTimeIs(routeDelayedDelete_.first().time);
@@ -170,7 +170,8 @@ void LfibGenSm::handleDueDeletions() {
 
 bool LfibGenSm::allDone() const { return !routeReview_.pending() && walks_.empty() && !routeDelayedDelete_.fecTimes(); }
 
-// Stops the timer with the last FEC: it is a WorkTask, and would keep the Backlog busy until it runs.
+// Stops deletionTimer_ when no FEC waits for its deletion any more: the timer is a WorkTask, and would keep the Backlog
+// busy until it runs.
 void LfibGenSm::cancelDelayedDelete(const Fec& fec) {
   routeDelayedDelete_.delFec(fec);
   if (!routeDelayedDelete_.fecTimes() && deletionTimer_.taskScheduled()) deletionTimer_.stopTimerTask();

@@ -7,8 +7,8 @@
 
 namespace MplsAgent {
 
-// The way to a FEC, as one next-hop resolver gives it: vias and metric. The default value stands
-// for a FEC to which the resolver knows no way.
+// The way to a FEC, as one next-hop resolver gives it: vias and metric. The default value stands for a FEC to which the
+// resolver knows no way.
 struct FecConfigNexthopStatus {
   using Vias = Kiv::SmallSet<Mpls::FibVia, 1>;
 

@@ -62,8 +62,8 @@ void MplsConfigSm::handleInitialized() {
 }
 
 // Resolves each configured route once before any is published. Otherwise a label could first be published with a worse
-// metric, whose route was resolved earlier. That is one walk over the routes, which doesn't wait for missing answers of
-// the resolver. The walk before it drops the routes that were removed while the configuration was not ready.
+// metric, whose route was resolved earlier. The walk that resolves the routes doesn't wait for missing answers of the
+// resolver. Another walk, before it, drops the routes that were removed while the configuration was not ready.
 void MplsConfigSm::handleRestart() {
   TRACE_HANDLER();
   walks_.clear();
