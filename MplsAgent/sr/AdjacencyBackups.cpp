@@ -41,7 +41,7 @@ void AdjacencyBackups::watchNodeSegments(const Ptr<const TiLfa::RouterToNodeSegm
       });
 }
 
-// Of the tables as such only the removed ones matter: a new one has no bindings yet.
+// Ignores a new binding table: it has no bindings yet, and the other two watches report each that comes.
 void AdjacencyBackups::watchPeers(const Ptr<const Mpls::LabelBindingTableColl>& peers) {
   using Tables = Mpls::LabelBindingTableColl::bindingTableAttr;
   using Bindings = Mpls::LabelBindingTable::bindingAttr;

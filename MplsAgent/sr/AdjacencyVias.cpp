@@ -22,7 +22,7 @@ Mpls::Via buildVia(const Mpls::FibVia& nextHop, MplsLabelAction action, MplsLabe
           .code = Mpls::Via::kLabelRouteCode};
 }
 
-// What becomes of each next hop of one segment.
+// Turns the next hops of one segment into vias.
 struct NextHopRule {
   void apply(const Mpls::FibVia& nextHop, AdjacencyVias& vias) const {
     if (corestoreStatus.isSelfOriginated(segment))

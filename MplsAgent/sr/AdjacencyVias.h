@@ -14,19 +14,19 @@ namespace MplsAgent {
 
 struct AdjacencyVias {
   Mpls::ViaSet viaSet;
-  // No next hop is left out, and all of them pop the label or all leave it as it is: the route may point to the FIB's
-  // adjacency.
+  // True when no next hop is left out, and all of them pop the label or all leave it as it is. Then the route may point
+  // to the FIB's adjacency in place of listing the vias.
   bool uniform = true;
   // The next hops whose via depends on the router behind them: it has to be built again when nhIpTable names another.
   std::vector<Zonet::IpGenAddr> dependsOn;
 };
 
-// Over the next hops of the FIB's adjacency.
+// The segment's vias over the next hops of `fec`, the FIB's adjacency.
 AdjacencyVias buildMplsViaSetFromFec(const Mpls::SegmentRouting::Status& corestoreStatus,
                                      const Memtab::SegmentRouting::Status& memtabStatus,
                                      const Mpls::SegmentRouting::AdjacencySegment& segment,
                                      const Memtab::Fib::Fec& fec);
-// Over those that the segment lists itself.
+// The segment's vias over the next hops that the segment lists itself.
 AdjacencyVias buildMplsViaSetFromNexthops(const Mpls::SegmentRouting::Status& corestoreStatus,
                                           const Memtab::SegmentRouting::Status& memtabStatus,
                                           const Mpls::SegmentRouting::AdjacencySegment& segment);

@@ -116,8 +116,8 @@ void SrAdjacencyLfibGenSm::handlePeerLabelRange(const Mpls::RouterId& router) {
   reviewSegmentsThatReadSrgbs();
 }
 
-// These are the segments whose SID is an index, and all segments of other routers: the backup of such a segment needs
-// the SRGB of its Q node, even when the SID is a label value.
+// SRGBs are read for the segments whose SID is an index, and for all segments of other routers: the backup of another
+// router's segment needs the SRGB of its Q node, even when the SID is a label value.
 void SrAdjacencyLfibGenSm::reviewSegmentsThatReadSrgbs() {
   walks_.addOnce(corestoreStatus_->adjacencySegment(), [this](const Segment& segment) {
     if (!segment.key().sid.isValue || !corestoreStatus_->isSelfOriginated(segment))
@@ -174,7 +174,7 @@ void SrAdjacencyLfibGenSm::addRoute(const Segment& segment) {
     TRACE_DECISION("null label, index out of range, skip processing for sid: .{}", key.sid.number);
     return;
   }
-  if (segment.fecId()) {  // before it is read, so that no change of it is missed
+  if (segment.fecId()) {  // noted before viasOf() reads the adjacency, so that no change of it is missed
     TRACE_DECISION("fecId: {}", segment.fecId());
     fecAdjSegment_.linkIs(key, segment.fecId());
   }

@@ -114,7 +114,7 @@ void SrIgpSm::cleanupSrCtx() {
   srIgpCtx_ = nullptr;
 }
 
-// One pair of tables serves both families.
+// The proxy segments of both address families share `local` and `peers`.
 void SrIgpSm::setupSrProxySegDefaultPopCtx() {
   SrIgpContext& ctx = *srIgpCtx_;
   if (ctx.srProxySegDefaultPopEnabled()) return;

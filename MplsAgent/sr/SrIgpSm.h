@@ -6,9 +6,10 @@
 namespace MplsAgent {
 
 // Segment routing of one IGP. It is set up while MPLS is on and the IGP's status names this router: a context with
-// empty tables is made, the machines that fill them start, and last the context enters the SrContext. When either ends,
-// the context leaves first, then the machines end. The tables are not emptied: each is freed with its last reader, and
-// the next set-up makes new ones. So a machine that hears of the change late can't take the new tables for the old.
+// empty tables is made, the machines that fill them start, and last the context enters the SrContext. When MPLS goes
+// off or the status no longer names this router, the context leaves the SrContext first, then the machines end. The
+// tables are not emptied: each is freed with its last reader, and the next set-up makes new ones. So a machine that
+// hears of the change late can't take the new tables for the old.
 class SrIgpSm final : public Kiv::StateMachine {
  public:
   SrIgpSm(const SrIgpMplsSource& igp, Ptr<const Mpls::SegmentRouting::Status> srCorestoreStatus, SrInputs inputs);
@@ -35,8 +36,9 @@ class SrIgpSm final : public Kiv::StateMachine {
   const Ptr<const Memtab::SegmentRouting::Status> srMemtabStatus_;
   const Ptr<Memtab::SegmentRouting::ProtectedSegment> srProtectedSegment_;
   Kiv::Rerun rerun_;
-  bool modelChanged_ = false;  // since the set-up
-  // There while segment routing is set up; the machines of the proxy segments only while these are popped by default.
+  bool modelChanged_ = false;  // the ProtocolAgentModel has changed: the context has to be made anew
+  // srIgpCtx_ is null and machines_ is empty while segment routing is not set up. proxyMachines_ is empty also while
+  // srProxySegDefaultPop is off.
   Ptr<SrIgpContext> srIgpCtx_;
   Kiv::Machines machines_, proxyMachines_;
 };

@@ -11,7 +11,7 @@ namespace MplsAgent {
 
 // What the agent's root gives to segment routing, the same for every IGP.
 struct SrInputs {
-  // Shared memory, where the tables of an IGP are mounted when it comes.
+  // The shared memory, from which the tables of each IGP are mounted.
   AgentBase::Mounts memtab;
   Ptr<Zok::TaskScheduler> scheduler;
   Ptr<Zok::SweepGate> sweepGate;

@@ -5,18 +5,20 @@
 #include "platform/srstatus/Status.h"
 
 // Under which label a router takes the packets of a prefix segment (RFC 8660). These labels are not signalled: each
-// router works out its own and those of its neighbours from what the IGP floods. "No label" where there is none.
+// router works out its own and those of its neighbours from what the IGP floods. mplsLabel() and peerLabel() return "no
+// label" when the router has none for the segment.
 namespace MplsAgent::SrLabels {
 
 using Mpls::SegmentRouting::PrefixAlgoKey;
 
-// This router's label: the one that its SRGB gives the SID. For a prefix of its own it is implicit null, unless the
-// segment's flags or the router's settings ask for explicit null or for that label.
+// This router's label for the segment: the one that its SRGB gives the SID. For a prefix of this router it is implicit
+// null, unless the segment's flags ask for explicit null, or these flags or localNoPhp() switch PHP off.
 Zonet::MplsLabel mplsLabel(const Mpls::SegmentRouting::Status& status, const PrefixAlgoKey& key,
                            Mpls::SegmentRouting::SegmentIdentifier sid);
 
-// The same of a peer, by the peer's SRGB and flags; without an SRGB it has no labels. Only the originator of a prefix
-// with a proxy segment, which need not know segment routing, has implicit null in any case.
+// The label that `peer` has for the segment, by the peer's SRGB and flags. A peer's flag for explicit null counts only
+// if its flags also switch PHP off. A peer without an SRGB has no labels, except that the originator of a prefix with a
+// proxy segment always has implicit null for it: the originator need not know segment routing.
 Zonet::MplsLabel peerLabel(const Mpls::SegmentRouting::Status& status, const Mpls::RouterId& peer,
                            const Memtab::SegmentRouting::GlobalBlock* peerGb, const PrefixAlgoKey& key,
                            const Memtab::SegmentRouting::PrefixSegmentInfo& info);

@@ -9,7 +9,8 @@ namespace MplsAgent {
 // concerns one prefix is written within its notice; the start, a new SRGB and whatever else concerns all, in slices.
 //
 // Should the IGP publish algorithm 0 of a prefix both in prefixSegment and in prefixSegmentWithAlgo, the two entries
-// share one binding: the latest change of either decides, and the removal of either removes it.
+// share one binding: the latest change of either decides, and the removal of either removes it. When the label is
+// worked out again for another reason, such as a new SRGB, the entry in prefixSegmentWithAlgo counts.
 //
 // The tables must be empty at the start, and are left as they are at the end.
 class SrLocalLabelBindingTableSm : public Kiv::StateMachine {
@@ -28,7 +29,7 @@ class SrLocalLabelBindingTableSm : public Kiv::StateMachine {
   using PrefixAlgoKey = Mpls::SegmentRouting::PrefixAlgoKey;
 
   void handleInitialized() override;
-  // Null: the segment has gone.
+  // `info` is null when the segment has been removed.
   void handlePrefixSegment(const PrefixAlgoKey& key, const Memtab::SegmentRouting::PrefixSegmentInfo* info);
   void handlePrefixSegmentFlags(const Mpls::RouterId& router, const PrefixAlgoKey& key);
   void handleIpReachability(const Zonet::IpGenPrefix& prefix);
@@ -45,7 +46,7 @@ class SrLocalLabelBindingTableSm : public Kiv::StateMachine {
   Zok::WalkQueue walks_;
 };
 
-// The same for proxy segments alone.
+// Binds labels to the proxy segments only, for the tables that srProxySegDefaultPop needs.
 class SrLocalLabelBindingTableProxySegmentOnlySm final : public SrLocalLabelBindingTableSm {
  public:
   using SrLocalLabelBindingTableSm::SrLocalLabelBindingTableSm;

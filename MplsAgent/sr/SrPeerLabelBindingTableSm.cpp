@@ -35,7 +35,7 @@ SrPeerLabelBindingTableSm::SrPeerLabelBindingTableSm(Ptr<const SrStatus> coresto
   watch<PeerBindingTableRequests::dsRouterAttr>(bindingTableRequests_,
                                                 [this](const RouterId& router) { addToReviewQueue(router); });
 
-  // Most routers of the network are not requested.
+  // Skips the routers whose labels are not requested, which are most of the network.
   const auto handleRouter = [this](const RouterId& router) {
     if (bindingTableRequests_->dsRouterHas(router)) addToReviewQueue(router);
   };

@@ -36,7 +36,7 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
   using PrefixAlgoKey = Mpls::SegmentRouting::PrefixAlgoKey;
   using PrefixSegmentInfo = Memtab::SegmentRouting::PrefixSegmentInfo;
 
-  static constexpr size_t kBindingsAtOnce = 2048;  // for the segments of one turn: a few milliseconds
+  static constexpr size_t kBindingsAtOnce = 2048;  // written within notices in one turn: a few milliseconds' work
   // The review under way, and how far it has come.
   struct Review {
     Review(const Mpls::RouterId& peer, const Memtab::SegmentRouting::PrefixSegments& all)
@@ -54,7 +54,7 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
   void updatePeerLabelBindingForPrefixFromRouter(const PrefixAlgoKey& key, const Mpls::RouterId& router);
   void updatePeerLabelBinding(const Mpls::RouterId& router, const PrefixAlgoKey& key);
   void updatePeerLabelBinding(Mpls::LabelBindingTable& table, const PrefixAlgoKey& key, const PrefixSegmentInfo& info);
-  // None for a segment that is absent, or not bound here.
+  // A copy of `info`; none when that is null, or when canAddPlbtEntry() refuses the segment.
   std::optional<PrefixSegmentInfo> admitted(const PrefixSegmentInfo* info) const;
   std::optional<PrefixSegmentInfo> segment(const PrefixAlgoKey& key) const { return admitted(segments_.findLast(key)); }
 
@@ -73,8 +73,8 @@ class SrPeerLabelBindingTableSm : public Kiv::StateMachine {
   Zok::ReviewQueue<PrefixAlgoKey> waitingSegments_;
 };
 
-// Binds implicit null to a proxy segment for just those peers that have no label for it. Routes made from these tables
-// pop the label where the packet could go no further with it.
+// Binds implicit null to a proxy segment for just those peers that have no label for it. So the routes made from these
+// tables pop the label before such a peer, which couldn't forward the packet by it.
 class SrPeerLabelBindingTableProxySegmentDefaultPopSm final : public SrPeerLabelBindingTableSm {
  public:
   using SrPeerLabelBindingTableSm::SrPeerLabelBindingTableSm;

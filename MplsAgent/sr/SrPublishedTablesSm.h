@@ -8,9 +8,9 @@
 
 namespace MplsAgent {
 
-// Looks after what other agents see of one IGP's segment routing, which outlasts any set-up and a crash. While the IGP
-// has a context, its bindings are published at "mpls/labelBindingTables/<name>". When the context goes, they are
-// withdrawn, and so are the IGP's tunnels.
+// Publishes the label bindings of one IGP's segment routing for other agents, at "mpls/labelBindingTables/<name>",
+// while the IGP has a context. When the context goes, the bindings are withdrawn, and so are the IGP's tunnels: both
+// are in shared memory, and would outlast the context.
 //
 // What an earlier run has left of an IGP that doesn't come up is withdrawn too, but only a minute after the start: the
 // IGP may still be on its way, and until then other agents go on using what is published.

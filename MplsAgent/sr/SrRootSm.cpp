@@ -41,7 +41,7 @@ void SrRootSm::handleSrCorestore() {
   });
 }
 
-// The machine of a status that has been replaced ends before the next one starts.
+// When the IGP's status has been replaced, the SrIgpSm of the old status ends before that of the new one starts.
 void SrRootSm::handleSrIgpPath(const SrIgpMplsSource& igp) {
   const auto dir = Lumo::cast<const Dir>(srCorestoreDir_->entityPtr(std::string(igp.igpName)));
   const auto status = dir ? Lumo::cast<const Mpls::SegmentRouting::Status>(dir->entityPtr(L3::DEFAULT_NS)) : nullptr;

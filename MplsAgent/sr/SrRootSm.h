@@ -39,7 +39,8 @@ class SrRootSm final : public Kiv::StateMachine {
 
   const Ptr<const Kiv::Dir> srCorestoreDir_;
   const SrInputs inputs_;
-  // An SrPublishedTablesSm for each IGP, also while that is off, to withdraw what an earlier run has left of it.
+  // An SrPublishedTablesSm for each IGP, even for one that is off: what an earlier run of the agent has published for
+  // that IGP must be withdrawn.
   Kiv::Machines machines_;
   std::map<std::string_view, Ptr<SrIgpSm>> srIgpSm_;
   Kiv::Rerun rerun_;
