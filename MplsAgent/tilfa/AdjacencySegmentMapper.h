@@ -26,7 +26,7 @@ class ConnectorMapper final : public Kiv::StateMachine {
 
 // One entry for each segment, with the lowest metric of its links.
 using AdjacencySegmentMapper = ConnectorMapper<SrcDstTuple>;
-// One for each of its links.
+// One entry for each link of each segment.
 using AdjacencySegmentMapperV2 = ConnectorMapper<ProtoLinkKey>;
 
 }  // namespace MplsAgent::TiLfa

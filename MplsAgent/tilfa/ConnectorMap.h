@@ -38,7 +38,8 @@ inline bool isTriedBefore(const AdjSegmentEntry& a, const AdjSegmentEntry& b) {
   return rank(a) < rank(b);
 }
 
-// In the order in which they are tried. When two segments give equal entries, the list has both.
+// The adjacency segments for one hop, in the order in which RepairLabels tries them. When two segments give equal
+// entries, the list has both.
 using AdjSegmentList = std::vector<AdjSegmentEntry>;
 
 template <class Hop>

@@ -3,8 +3,9 @@
 
 namespace MplsAgent::TiLfa {
 
-// The requests of the adjacency segments of IS-IS that may be protected. One of this router asks for another way to the
-// neighbour across the link; a global one of another router for another way to that router.
+// The requests of the adjacency segments of IS-IS that may be protected. For a segment of this router, the request is
+// for another path to the neighbour across the link; for a global segment of another router, for another path to that
+// router.
 class CspfAdjacencySegmentRequestSm final : public SegmentRequestSm<Mpls::SegmentRouting::AdjacencySegmentKey> {
  public:
   CspfAdjacencySegmentRequestSm(const Ptr<Zok::TaskScheduler>& scheduler, Zonet::AddressFamily af,
@@ -26,7 +27,7 @@ class CspfAdjacencySegmentRequestSm final : public SegmentRequestSm<Mpls::Segmen
   void addOrDeletePathConfig(const Key& key) override;
   void addPathConfig(const Segment& segment, Mode mode);
   void deletePathConfig(const Key& key, Mode mode);
-  // These give the default when there is nothing to ask for.
+  // A default constraint, or via, means that the segment gets no request of this mode.
   Cspf::PathConstraint buildPathConstraint(const Segment& segment, Mode mode);
   Mpls::FibVia getAdjSegProtectedVia(const Segment& segment);
 

@@ -141,7 +141,8 @@ Cspf::PathConstraint CspfPrefixSegmentRequestSm::fillPathConstraint(const Segmen
   return *constraint;
 }
 
-// What all paths of the segment's algorithm keep to. Nothing while a flexible algorithm is not defined.
+// The constraint on all paths of the segment's algorithm; none while the IGP hasn't published it for a flexible
+// algorithm.
 std::optional<Cspf::PathConstraint> CspfPrefixSegmentRequestSm::algorithmConstraint(const Segment& segment,
                                                                                     const Cspf::TopoId& topoId) const {
   const uint8_t algo = segment.key().algorithm;

@@ -4,9 +4,9 @@
 
 namespace MplsAgent::TiLfa {
 
-// The requests of the prefix segments. One that needs protection and has exactly one next hop asks for a path that
-// avoids the link to it, and under node protection for a second one that avoids the router. While its route is deferred
-// against microloops it keeps the requests that it has.
+// The requests of the prefix segments. A segment that needs protection and has exactly one next hop requests a path
+// that avoids the link to this next hop, and under node protection also a path that avoids the router behind it. While
+// the segment's route is deferred against microloops, the segment keeps the requests that it has.
 class CspfPrefixSegmentRequestSm final : public SegmentRequestSm<Mpls::SegmentRouting::PrefixAlgoKey> {
  public:
   CspfPrefixSegmentRequestSm(const Ptr<Zok::TaskScheduler>& scheduler, Zonet::AddressFamily af,
@@ -25,7 +25,7 @@ class CspfPrefixSegmentRequestSm final : public SegmentRequestSm<Mpls::SegmentRo
   void addPathConfig(const Segment& segment, Mode mode);
   void deletePathConfig(const Key& key, Mode mode);
   Cspf::Destination destination(const Segment& segment) const;
-  // These give the default when there is nothing to ask for.
+  // A default constraint means that the segment gets no request of this mode.
   Cspf::PathConstraint buildPathConstraint(const Segment& segment, Mode mode);
   Cspf::PathConstraint fillPathConstraint(const Segment& segment, Mode mode, const Mpls::FibVia& via,
                                           const Cspf::TopoId& topoId);

@@ -6,10 +6,11 @@
 
 namespace MplsAgent::TiLfa {
 // Makes the requests of one IGP and address family: a prefix segment and an adjacency segment that need the same path
-// share one. At its end it withdraws them all at once.
+// share a request. When this machine ends, it withdraws all requests at once.
 class CspfRequestSm final : public Kiv::StateMachine {
  public:
-  // `seqFloor` is the highestSeq() of its predecessor.
+  // The sequence numbers of the requests start above `seqFloor`, the highest of the requests that were withdrawn
+  // before.
   CspfRequestSm(Ptr<Zok::TaskScheduler> scheduler, Zonet::AddressFamily af, Ptr<const SrIgpContext> srIgpCtx,
                 Ptr<Cspf::Config> cspfConfig, Ptr<const Cspf::Status> cspfStatus, uint32_t seqFloor);
 

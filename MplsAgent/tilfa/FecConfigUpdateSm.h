@@ -3,8 +3,9 @@
 
 namespace MplsAgent::TiLfa {
 
-// Writes the repair of each prefix segment into its FEC config, with a step of the change number, and lists the
-// segments that have one as protected. A repair is also withheld for as long as the IGP defers the segment's route.
+// Writes the repair of each prefix segment into its FecConfig, raises the changeNum there, and lists the segments that
+// have a repair in srProtectedSegment. A repair is withheld (see RepairSelectionSm) also while the IGP defers the
+// segment's route.
 class FecConfigUpdateSm final : public RepairSelectionSm<Mpls::SegmentRouting::PrefixAlgoKey> {
  public:
   FecConfigUpdateSm(const CspfResponseInputs& inputs, const Ptr<const PqIdxToPathKeyMap>& pqIdxToPathKeyMap);

@@ -8,10 +8,11 @@
 namespace MplsAgent::TiLfa {
 
 // The requests of one segment, by protection mode: the one that avoids the neighbour, then the one that avoids only the
-// link. That is also the order in which their repairs are preferred. Null where it has none.
+// link. That is also the order in which their repairs are preferred. Null where the segment has no request of that
+// mode.
 using PathConfigByConstraint = std::array<Ptr<const TiLfaDedupPathKey>, 2>;
 
-// Which protected segments have which requests, both ways. It holds the requests.
+// Which protected segments have which requests, both ways. Its references keep the requests from being withdrawn.
 template <class SegmentKey>
 class PathKeyMapper final : public Kiv::Entity {
  public:

@@ -13,7 +13,8 @@ using Memtab::SegmentRouting::PqIdxAlgoKey;
 // For each router, the results that have it as their P node.
 using PRouterToPqIdxMap = Kiv::Relation<Mpls::RouterId, PqIdx>;
 
-// Which requests are served by which result, and in which algorithm. A request has one such place at most.
+// Which requests are served by which result, and in which algorithm. A request has at most one `place`: the index of
+// its result, with the algorithm.
 class PqIdxToPathKeyMap final : public Lumo::Object {
  public:
   using PathKeys = Kiv::Relation<PqIdxAlgoKey, Cspf::PathKey>;

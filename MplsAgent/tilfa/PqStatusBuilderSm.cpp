@@ -18,8 +18,8 @@ using SrStatus = Memtab::SegmentRouting::Status;
 
 namespace {
 
-// Whether decisions are traced as text, too. Only then are those traced that leave a result alone: they are too many
-// for the trace file.
+// Whether decisions are traced as text, too. Only then does handlePeerLabelBindingTable() trace the results that it
+// leaves alone: they are too many for the trace file.
 bool isWatched() { return traceModule.on(Trace::kDecisionLevel, Trace::Module::kText); }
 
 }  // namespace
@@ -71,7 +71,8 @@ void PqStatusBuilderSm::watchSegments() {
     handleAdjacencySegmentConnectorV2(hop.link);
   });
 
-  // The connector maps don't have a segment's flag kLocal. A local segment needs the P node's label above its own.
+  // A segment's flag kLocal decides whether its label needs the P node's label above it. The connector maps don't have
+  // this flag, so their watches don't report its change.
   SrStatus::adjSegmentTable(in_.af, [this]<class Table>() {
     watch<Table>(labels_.srStatus, [this](const AdjacencySegmentKey& key, const AdjacencySegment* before) {
       const AdjacencySegment* now = Table::read(*labels_.srStatus, key);
@@ -126,8 +127,8 @@ void PqStatusBuilderSm::handleFibViaToId(const Zonet::IpGenAddr& address) {
   handlePqInfosWith([&](const PqInfo& result) { return result.nextHop == address; });
 }
 
-// Looks at the results whose labels may come from the router's SRGB: it is their first hop, or a hop of their path
-// begins at it.
+// Queues the results whose labels may come from the router's SRGB: the router is the result's first hop, or a hop of
+// the result's path begins at the router.
 void PqStatusBuilderSm::handleGlobalBlock(const RouterId& router) {
   TRACE_HANDLER(router);
   handlePqInfosWith([&](const PqInfo& result) {

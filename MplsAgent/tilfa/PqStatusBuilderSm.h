@@ -54,8 +54,8 @@ class PqStatusBuilderSm final : public NeighbourReaderSm {
   const RepairLabels labels_;
   const Ptr<const PRouterToPqIdxMap> pRouterToPqIdxMap_;
   const Ptr<const PqIdxToPathKeyMap::AlgoSet> algoSet_;
-  // The algorithms in which a result has a repair via. One that no request uses is kept up to date too, as a request
-  // may get it at any moment.
+  // The algorithms in which a result has a repair via. A repair via that no request uses is kept up to date too, as an
+  // answer may give it to a request at any moment.
   const Ptr<PqIdxToPathKeyMap::AlgoSet> built_ = Lumo::make<PqIdxToPathKeyMap::AlgoSet>("built");
   // How many labels the hardware could put on a packet when this machine started, and the limit: the smaller of that
   // and what the hardware can do now. A higher number counts only for the next PqStatusBuilderSm.

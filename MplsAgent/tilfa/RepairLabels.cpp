@@ -25,12 +25,12 @@ struct Hop {
   SrcDstTuple routers;
   ProtoLinkKey link;
   bool perLink;       // the segment must lead over this link and no other
-  RouterId firstHop;  // only where it may take a global segment in place of the P node's label
+  RouterId firstHop;  // set only where a global segment may replace the P node's label
 };
 
 struct HopLabel {
   MplsLabel label;
-  bool forFirstHop = false;  // the first hop understands it, and needs nothing above it
+  bool forFirstHop = false;  // it is from the first hop's SRGB, and so needs no label above it
 };
 
 // "3,16005", from the top down.

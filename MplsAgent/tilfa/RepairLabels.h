@@ -17,11 +17,12 @@ struct RepairLabels {
   Mpls::RouterId getFirstHopRouter(const PqInfo& result) const;
 
   // The labels that take a packet from the first hop to the Q node. From the top: the first hop's label for the P node,
-  // then an adjacency label for each hop from P to Q. The first is not needed when P is the first hop; nor, in
-  // algorithm 0, when the segment that leaves P is global, and so itself leads to P. With nothing to put on, the stack
-  // is implicit null.
+  // then an adjacency label for each hop from P to Q. The label for P is left out when P is the first hop; also, in
+  // algorithm 0, when the adjacency segment that leaves P is global, and so itself leads to P. When no label is needed,
+  // the stack is implicit null.
   //
-  // Empty when a label is not known, when they are too many for a stack, and for a result that makes no sense.
+  // The stack is empty when the first hop or a label is not known, when there are too many labels for a stack, and when
+  // the result has no path, or links that don't join the routers of its path.
   Zonet::BoundedMplsLabelStack getRepairLabelStack(const PqInfo& result, uint8_t algo) const;
 
   Zonet::AddressFamily af{};

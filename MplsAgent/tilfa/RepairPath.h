@@ -4,7 +4,7 @@
 // The routers of a result of the CSPF service, by the ids under which segment routing knows them.
 namespace MplsAgent::TiLfa {
 
-// Null when there is none; valid until the results next change. kNoPqIdx names none, whatever the table holds.
+// The result with this index, valid until the results next change. Null when there is none, and for kNoPqIdx always.
 inline const Cspf::Lfa::PqInfo* findPqInfo(const Cspf::Status& status, Cspf::Lfa::PqIdx pqIdx) {
   return pqIdx == Cspf::Lfa::kNoPqIdx ? nullptr : Cspf::Status::pqInfoAttr::read(status, pqIdx);
 }
@@ -16,13 +16,13 @@ inline Mpls::RouterId getMplsRouterId(const Cspf::IgpRouterId& vertex, uint16_t 
   return {};
 }
 
-// Whether they are the same router, in whichever instance.
+// Whether both ids are of the same router. The instance in an IS-IS id doesn't count.
 inline bool compareIgpRouterIdMplsRouterId(const Mpls::RouterId& router, const Cspf::IgpRouterId& vertex) {
   if (router.protocol == Mpls::Protocol::isis) return router.isisSystemId() == vertex.systemId;
   return router.protocol == Mpls::Protocol::ospf && router.ipGenAddr() == vertex.ipGenAddr();
 }
 
-// The empty id beyond the path.
+// The router at this position of the result's path; the empty id when the path is shorter.
 inline Mpls::RouterId routerAt(const Cspf::Lfa::PqInfo& result, uint32_t position) {
   if (position >= result.path.size()) return {};
   return getMplsRouterId(result.path[position], static_cast<uint16_t>(result.topoId.instance));

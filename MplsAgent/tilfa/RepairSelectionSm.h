@@ -7,10 +7,11 @@
 
 namespace MplsAgent::TiLfa {
 
-// What prefix and adjacency segments have in common: when their repair is chosen, and how one is held back.
+// What prefix and adjacency segments have in common: when their repair is chosen, and when it is withheld.
 //
 // A segment takes the repair of its first request that has a current answer and a repair via; the one that avoids the
-// neighbour comes before the one that avoids only the link. It is chosen again at once when one of these changes.
+// neighbour comes before the one that avoids only the link. The repair is chosen again when the segment's requests or
+// the repair via change, and when PqInfoReverseMapper has reviewed a new answer.
 //
 // While the interface of the segment's next hop is in the IGP's MicroloopValidationConfig, a new or changed repair is
 // withheld, and an unchanged one stays. The withheld ones are looked at again when an interface leaves that table, and

@@ -36,7 +36,7 @@ class CspfResponseSm;
 class MvConfigMemtabTable;
 class TopoDbExportSm;
 
-// The FECs of an IGP's prefix segments of one address family. Null when the IGP doesn't have that family.
+// The FECs of an IGP's prefix segments of one address family. Both null when the IGP doesn't have that family.
 struct PrefixFecs {
   Ptr<FecConfigMap> fecConfigMap;
   Ptr<const FecIdInfoTable> fecIdInfoTable;
@@ -54,8 +54,8 @@ struct Surroundings {
   bool operator==(const Surroundings&) const = default;
 };
 
-// TI-LFA for one IGP. A family makes its requests while the IGP wants fast reroute for it, and works on the answers
-// once the hardware has also said how many labels it can put on a packet.
+// TI-LFA for one IGP. An address family has a CspfRequestSm while the IGP wants fast reroute for it, and a
+// CspfResponseSm once the hardware has also published how many labels it can put on a packet.
 class RootSm final : public Kiv::StateMachine {
  public:
   RootSm(Surroundings surroundings, Ptr<SrIgpContext> srIgpCtx, PrefixFecs v4, PrefixFecs v6);
@@ -71,7 +71,7 @@ class RootSm final : public Kiv::StateMachine {
     Ptr<const Cspf::Status> cspfStatus;
     Ptr<CspfRequestSm> cspfRequestSm;
     Ptr<CspfResponseSm> cspfResponseSm;
-    bool ending = false;  // from its going off until endedTask_ runs
+    bool ending = false;  // fast reroute has gone off: no new CspfRequestSm until endedTask_ has run
   };
 
   void handleInitialized() override;

@@ -60,7 +60,8 @@ void SegmentRequestSm<SegmentKey>::queue(const SegmentKey& key) {
 template <class SegmentKey>
 bool SegmentRequestSm<SegmentKey>::queueIfRequested(const SegmentKey& key) {
   forget(key);
-  // The segment under review counts too: a reader of its new request may change it before mapper_ has that request.
+  // The segment under review counts too: a reader of its new request may change the segment before mapper_ has that
+  // request.
   if (!mapper_->pcBySegmentHas(key) && underReview_ != key) return false;
   queue(key);
   return true;
@@ -92,7 +93,7 @@ template <class SegmentKey>
 const Memtab::Fib::Fec* SegmentRequestSm<SegmentKey>::findFec(const SegmentKey& key, FecId fecId) {
   if (!fecId) return nullptr;
   fecs_.linkIs(key, fecId);
-  // Where each family has its table, only an adjacency of the segment's own family is protected.
+  // Where the FIB has a table for each address family, only an adjacency of the segment's own family is protected.
   const auto& [both, ipv4, ipv6] = srIgpCtx_->adjacencies().tables();
   const auto& table = both ? both : af_ == Zonet::AddressFamily::ipv4 ? ipv4 : ipv6;
   return table ? Memtab::Fib::AdjacencyTable::fecAttr::read(*table, fecId) : nullptr;

@@ -26,7 +26,7 @@ class SegmentRequestSm : public NeighbourReaderSm {
   // Brings the segment's requests in line, by requestIs().
   virtual void addOrDeletePathConfig(const SegmentKey& key) = 0;
 
-  // What each kind traces.
+  // The trace has another text for prefix segments than for adjacency segments.
   enum class Cause { fecChange, nextHopRouter };
   enum class Outcome { kept, added, deleted };
   virtual void trace(Cause cause, const SegmentKey& key) const = 0;
@@ -34,16 +34,18 @@ class SegmentRequestSm : public NeighbourReaderSm {
   virtual void traceProcessed(uint32_t segments) const = 0;
 
   void queue(const SegmentKey& key);
-  // For a segment that needs no protection. True when it has requests or may be getting one, and so is queued.
+  // For a segment that needs no protection: queues it only if it has requests to withdraw, or may be getting one in the
+  // review under way. Returns whether it is queued.
   bool queueIfRequested(const SegmentKey& key);
 
   // For reviews. True while the FIB has no vias for the adjacency. Until it has, the segment's label route keeps its
   // former next hop, and so the segment needs its former requests.
   bool waitsForFib(const SegmentKey& key, Memtab::Fib::FecId fecId);
-  // Null, or the empty id, when there is none.
+  // findFec() returns null when the FIB has no such adjacency, findRouter() the empty id when the IGP names no router.
   const Memtab::Fib::Fec* findFec(const SegmentKey& key, Memtab::Fib::FecId fecId);
   Mpls::RouterId findRouter(const SegmentKey& key, const Mpls::FibVia& via);
-  // The default withdraws the request of that mode. An unchanged one keeps its id, and with it its answer.
+  // Default `content` withdraws the segment's request of that mode. A request whose content is unchanged keeps its id,
+  // and with it its answer.
   void requestIs(const SegmentKey& key, Mode mode, const TiLfaDedupKeyContent& content);
 
   const Zonet::AddressFamily af_;
@@ -65,7 +67,7 @@ class SegmentRequestSm : public NeighbourReaderSm {
   std::optional<SegmentKey> underReview_;
 };
 
-// Adds what the segment says of the links that share a risk with the protected one.
+// Adds the segment's setting for the links that share a risk with the protected link: whether the path must avoid them.
 void addSrlgSettings(Cspf::PathConstraint& constraint, Mpls::SegmentRouting::ProtectionSrlg srlg);
 
 }  // namespace MplsAgent::TiLfa

@@ -6,8 +6,7 @@
 
 namespace MplsAgent {
 
-// Runs TI-LFA for one IGP, from the moment that it has a context and the label sources of its prefix segments are on,
-// until the context goes.
+// Runs TI-LFA for one IGP while the IGP has a context and the label sources of its prefix segments are on.
 //
 // If the IGP doesn't come up within a minute after the start, the CSPF requests and the protected segments that an
 // earlier run has left of it are withdrawn.

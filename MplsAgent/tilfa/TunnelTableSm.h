@@ -10,8 +10,8 @@ namespace MplsAgent::TiLfa {
 //
 // All packets of a protected route go through its tunnel, and the hardware forwards by the routes of the earlier run
 // until they are written again. So the tunnels stay when the agent ends. The next run gives none of their numbers to a
-// new tunnel. At its start it removes those into which nothing leads, and then looks again every minute or so until all
-// are gone. When MPLS goes off, they go at once.
+// new tunnel. At its start it removes the old tunnels into which no label route and no tunnel of an IGP leads, and
+// looks again every minute or so until all old tunnels are gone. When MPLS goes off, they are removed at once.
 class TunnelTableSm final : public Kiv::StateMachine {
  public:
   struct Inputs {
