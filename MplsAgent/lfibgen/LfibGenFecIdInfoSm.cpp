@@ -56,7 +56,9 @@ void LfibGenFecIdInfoSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLab
   const Fec& fec = fecConfig.fwdEqvClass();
   if (!fecConfig.adjFecId()) {
     TRACE_DECISION("  remove route as no fecId for fwdEqvClass {}", fec);
-    return removeLfibForFec(fec, inLabels);
+    removeLfibForFec(fec, inLabels);
+    fecConfig.repairTunnelIs(nullptr);
+    return;
   }
   const FecVias vias = computeViaSetForFecFromFecIdInfo(fecConfig);
   if (vias.viaSet)

@@ -236,6 +236,7 @@ void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLa
     } else {
       TRACE_DECISION("  no vias");
       removeLfibForFec(fec, inLabels);
+      fecConfig.repairTunnelIs(nullptr);
     }
     return;
   }
