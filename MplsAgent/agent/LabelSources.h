@@ -10,10 +10,10 @@ bool lfibSourceEnabled(Mpls::LFib::Source source, const ProtocolStatus& protocol
 
 // Switches the label sources on and off, and nobody else does. What a source is stands in its row of LfibGenTraits.
 //
-// A source that is on has an LFIB that takes part in the merge. Other agents make some of them. The others are this
-// agent's own: each has an instance in Status, which holds the LFIB. Where the LFIB is made from label bindings, the
-// source also has a bundle: the machines between the tables of its protocols (LabelProtocols) and the LFIB
-// (lfibGenSourceSetupAlt). When a source goes off, everything that belongs to it goes at once.
+// A source that is on has an LFIB that takes part in the merge. Either another agent makes it, or this one, in the
+// source's instance in Status. Where the LFIB is made from label bindings, the source also has a bundle: the machines
+// between the tables of its protocols (LabelProtocols) and the LFIB (lfibGenSourceSetupAlt). When a source goes off,
+// everything that belongs to it goes at once.
 class LabelSources {
  public:
   using Source = Mpls::LFib::Source;

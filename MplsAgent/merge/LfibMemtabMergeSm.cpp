@@ -133,7 +133,7 @@ void LfibMemtabMergeSm::handleLfibRoute(Source source, const Mpls::RouteKey& key
   lfib_->lfibRouteDel(key);
 }
 
-// As it was last decided.
+// The source that has the label so far; none when no source had a route for it.
 Mpls::LFib::Source LfibMemtabMergeSm::activeSource(const Mpls::RouteKey& key) const {
   if (const Mpls::LfibRoute* route = LfibStatus::lfibRouteAttr::read(*lfib_, key)) return route->source;
   const auto* mismatch = mismatched_.find(key);

@@ -55,12 +55,12 @@ class LfibMemtabMergeSm final : public Kiv::StateMachine {
   const Ptr<const Mpls::Config> mplsConfig_;
   std::array<Ptr<const Mpls::LfibStatus>, Mpls::LFib::kSourceCount> inputs_;  // by source
   std::array<uint32_t, Mpls::LFib::kSourceCount> changes_{};                  // how often each source has come or gone
-  // Sources that have gone: those for which the walks have yet to begin, and those that they look for.
+  // Sources that have gone: those that the next walks of withdrawals_ look for, and those that the present ones do.
   std::bitset<Mpls::LFib::kSourceCount> withdrawn_, sought_;
-  // Labels whose lowest-numbered source has a route that names another source. They get no merged route. With that
-  // lowest-numbered source.
+  // Labels without a merged route, because the route of the lowest-numbered source that has one names another source.
+  // The value is the lowest-numbered source.
   Kiv::Map<Mpls::RouteKey, Source> mismatched_;
-  const Ptr<Dot1qKeys> dot1qKeys_ = Lumo::make<Dot1qKeys>("dot1qKeys");  // that have come from each
+  const Ptr<Dot1qKeys> dot1qKeys_ = Lumo::make<Dot1qKeys>("dot1qKeys");  // of the entries copied from each source
   Zok::WalkQueue walks_, withdrawals_;
 };
 

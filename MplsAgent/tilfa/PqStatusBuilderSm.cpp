@@ -89,7 +89,7 @@ void PqStatusBuilderSm::watchPeerLabels() {
                                  [this](const RouterId& router) { handlePeerLabelBindingTable(router); });
   watch<Peers::bindingTableAttr, Table::bindingAttr>(
       labels_.plbtColl, [this](const RouterId& router, const FwdEqvClass& fec, const Mpls::FecLabelSet* gone) {
-        if (gone) handlePeerMplsLabel(router, fec);  // a new one has no label yet
+        if (gone) handlePeerMplsLabel(router, fec);  // the label of a new binding comes in the next notice
       });
   watch<Peers::bindingTableAttr, Table::bindingAttr, Mpls::FecLabelSet::mplsLsAttr>(
       labels_.plbtColl, [this](const RouterId& router, const FwdEqvClass& fec, const Mpls::MplsDynamicLabelStack&) {

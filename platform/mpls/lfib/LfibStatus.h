@@ -13,8 +13,8 @@
 //
 // An output may hold a route for a while after its maker has withdrawn it or ended, and finds what it leads to by the
 // keys of via set, vias and dot1q entry. Until then the maker, even one that has started again, must not use these keys
-// for anything else: the old route would take the new way. Nobody checks it. LfibViaIndexAllocator sees to it for via
-// sets and vias.
+// for anything else: the old route would take the new way. No reader can tell. A maker that takes its keys from
+// LfibViaIndexAllocator keeps to this for via sets and vias.
 //
 // Vias lie in ten tables, one for each kind; the type in a via's key says in which. Whoever handles vias without
 // looking into them goes through viaTable() or viaTables().

@@ -6,7 +6,7 @@ namespace Mpls {
 namespace LFib {
 
 // Who makes label routes. When several claim a label, the lowest number wins. Other agents know the numbers, so a new
-// source goes to the end. Numbers beyond the list are legal.
+// source goes to the end. An entry of another agent with a number beyond the list is left out.
 KIV_ENUM(Source, uint8_t,  //
          none, ribInjection, staticMpls, staticMulticast, vrfLabel, unused5, bgpL2Evpn, bgpL3Vpn, rsvp, rsvpAlternate,
          pseudowire, ldp, mldp,                                                                             //
@@ -17,7 +17,7 @@ KIV_ENUM(Source, uint8_t,  //
 
 constexpr Source SourceInstance(unsigned number) { return static_cast<Source>(number); }
 
-// How many the list has, with `none`.
+// How many sources the list has, `none` included.
 inline constexpr unsigned kSourceCount = [] {
   unsigned count = 1;
   for (const char* names = kivEnumerators(Source()); *names; ++names) count += *names == ',';
