@@ -267,7 +267,10 @@ TEST_P(ProtectedRoutes, ForgetTheirNeighbourAlsoWhenTheirTunnelHasGoneFirst) {
   EXPECT_EQ(route(6), "");
 }
 
-TEST_P(ProtectedRoutes, LetGoOfTheirTunnelWhenThePathEndsHereOrTheGeneratorEnds) {
+TEST_P(ProtectedRoutes, LetGoOfTheirTunnelWhenThePathEndsHereOrTheRouteOrTheGeneratorGoes) {
+  sr->srRouteDel(kFec.prefix());
+  EXPECT_EQ(route(), "");
+  EXPECT_EQ(tiLfaTunnels->entrys(), 0u);
   sr->srRouteIs({.prefix = kFec.prefix(), .popAndLookup = true});
   EXPECT_EQ(route(), "10.0.0.1/32: lookup automatic");
   EXPECT_EQ(tiLfaTunnels->entrys(), 0u);
