@@ -65,10 +65,13 @@ concept Named = requires(const T& value) {
   T(value.stringValue());
 };
 template <class T>
-concept Number = requires(const T& value) {
+concept Optional = requires(const T& value) {
+  value.has_value();
+};
+template <class T>
+concept Number = !Optional<T> && requires(const T& value) {
   T(uint32_t(value.value()));
-}
-&&!requires(const T& value) { value.has_value(); };  // an optional may hold a number, but is none
+};
 template <class T>
 concept Array = requires(const T& value) {
   value[value.size() - 1];
