@@ -20,6 +20,7 @@ struct TestLfibGen {
     fecConfigMap->sourceIs(source);
     config->localLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTable>());
     config->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
+    config->intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
     config->srTunnelTableIs(Lumo::make<Tunnel::TunnelTable::SrTunnelTableBase>());
     config->srTunnelTable()->tableTypeIs(Tunnel::TunnelTable::TunnelType::isisSrTunnel_);
     config->srTunnelIdxAllocIs(Lumo::make<MplsHelper::SrTunnelIdxAllocator>());
@@ -42,6 +43,7 @@ struct TestLfibGen {
   Ptr<FecConfig> fecIs(const Fec& fec, const FecConfig::LabelStacks& labels, int number = 1) {
     const auto fecConfig = fecConfigMap->fecConfigIs(fec);
     fecConfig->mplsLsIs(labels);
+    config->intfIpToId()->intfIpToIdIs(via(number).nextHop, router(number));
     fecConfig->viaIs(via(number), router(number));
     fecConfig->downstreamLsrMappingAvailIs(true);
     fecConfig->changeNumInc(1);

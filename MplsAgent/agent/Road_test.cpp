@@ -2,6 +2,7 @@
 #include <random>
 
 #include "platform/kiv/value/Text.h"
+#include "testbed/Bgp.h"
 #include "testbed/LfibProducer.h"
 #include "testbed/TestAgent.h"
 
@@ -171,6 +172,103 @@ TEST_F(RoadTest, NothingLeavesTheHardwareUntilAllLabelsAreMergedAgain) {
   crash();
   ldp.localLabelDel(fec, 100);
   startOver(49);
+}
+
+// A neighbour of LDP and one of BGP, and as many labels behind each of them.
+struct LabelsBehindNeighbours : AgentHost {
+  explicit LabelsBehindNeighbours(uint32_t count) : labels(count) {
+    config->mplsRoutingIs(true);
+    for (uint32_t n = 1; n <= labels; ++n) {
+      ldp.localLabelIs(fec(10, n), 1000 + n);
+      resolver.answerIs(fec(10, n).prefix().ipGenAddr(), 7);
+      bgp.lu.localLabelIs(fec(20, n), 5000 + n);
+      bgp.lu.viaSetOfIs(fec(20, n), 41);
+      bgp.peerLabelIs(otherPeer, fec(20, n), 7000 + n);
+    }
+    resolver.wayIs(7, nextHop, Zonet::IntfId("Ethernet1"));
+    bgpLeadsTo(bgpPeer);
+    ldp.runningIs(true);
+    ldpAddressIs(true);
+    ldpLabelsAre(true);
+    bgpLabelsAre(true);
+    start();
+    runFor(6);
+  }
+  static Mpls::FwdEqvClass fec(uint32_t net, uint32_t n) {
+    return Mpls::FwdEqvClass(Testbed::text(net, ".0.", n / 250, '.', n % 250, "/32"));
+  }
+
+  void ldpAddressIs(bool there) {
+    there ? ldp.neighbourIs(nextHop, ldpPeer) : void(ldp.neighbours->intfIpToLdpIdDel(nextHop));
+  }
+  void ldpLabelsAre(bool there) {
+    for (uint32_t n = 1; n <= labels; ++n)
+      there ? ldp.peerLabelIs(ldpPeer, fec(10, n), 2000 + n) : ldp.peerLabelDel(ldpPeer, fec(10, n), 2000 + n);
+  }
+  void bgpLabelsAre(bool there) {
+    for (uint32_t n = 1; n <= labels; ++n) {
+      const CommonLibMemtab::PeerLbtLabelKey label{Mpls::RouterId::fromAddress(bgpPeer), fec(20, n), {6000 + n}};
+      there ? bgp.luPeerBindings->peerLbtLabelIs(label) : void(bgp.luPeerBindings->peerLbtLabelDel(label));
+    }
+  }
+  void bgpLeadsTo(const Zonet::IpGenAddr& peer) {
+    bgp.lu.viaSetIs(41, {{.nextHop = peer, .intf = Zonet::IntfId("Ethernet3")}});
+  }
+  // Lets time pass. Returns the fewest labels that the hardware had meanwhile.
+  uint32_t fewestLabelsFor(Kiv::Seconds time) {
+    uint32_t fewest = transit->lfibRoutes();
+    const Kiv::Seconds end = now() + time;
+    while (host.scheduler()->nextDue() <= end) {
+      host.scheduler()->currentTimeIs(host.scheduler()->nextDue());
+      runNext();
+      fewest = std::min(fewest, transit->lfibRoutes());
+    }
+    host.scheduler()->currentTimeIs(end);
+    return fewest;
+  }
+
+  const uint32_t labels;
+  const Testbed::Bgp bgp{*this};
+  const Testbed::Resolver resolver{*this};
+  const Mpls::RouterId ldpPeer = Testbed::Ldp::peer(2);
+  const Zonet::IpGenAddr nextHop{"10.0.1.2"}, bgpPeer{"203.0.113.9"}, otherPeer{"203.0.113.10"};
+};
+
+TEST(LostNeighbour, ItsLabelsStayForFiveSecondsHoweverManyTheyAre) {
+  using World = LabelsBehindNeighbours;
+  struct Case {
+    const char* what;
+    std::function<void(World&, bool)> neighbourIs;
+  };
+  const Case cases[] = {
+      {"LDP, labels first", [](World& w, bool there) { w.ldpLabelsAre(there), w.ldpAddressIs(there); }},
+      {"LDP, address first", [](World& w, bool there) { w.ldpAddressIs(there), w.ldpLabelsAre(there); }},
+      {"BGP", [](World& w, bool there) { w.bgpLabelsAre(there); }},
+  };
+  for (const uint32_t labels : {1, 40, 400})
+    for (const auto& [what, neighbourIs] : cases) {
+      SCOPED_TRACE(Testbed::text(what, ", ", labels));
+      World world(labels);
+      ASSERT_EQ(world.transit->lfibRoutes(), 2 * labels);
+      neighbourIs(world, false);
+      EXPECT_EQ(world.fewestLabelsFor(0.5), 2 * labels);
+      neighbourIs(world, true);
+      EXPECT_EQ(world.fewestLabelsFor(6), 2 * labels);
+      neighbourIs(world, false);
+      EXPECT_EQ(world.fewestLabelsFor(4.9), 2 * labels);
+      world.runFor(0.2);
+      EXPECT_EQ(world.transit->lfibRoutes(), labels);
+    }
+}
+
+TEST(LostNeighbour, BgpMayLeadItsLabelsToAnotherPeerAfterwards) {
+  for (const uint32_t labels : {1, 40, 400}) {
+    SCOPED_TRACE(labels);
+    LabelsBehindNeighbours world(labels);
+    world.bgpLabelsAre(false);
+    world.bgpLeadsTo(world.otherPeer);
+    EXPECT_EQ(world.fewestLabelsFor(10), 2 * labels);
+  }
 }
 
 TEST_F(RoadTest, TheLfibOfEachOtherAgentCountsAsItsSource) {

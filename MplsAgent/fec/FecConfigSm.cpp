@@ -263,9 +263,9 @@ void FecConfigSm::handlePeerMplsLabel(const RouterId& router, const Fec& fec) {
   if (!calcDownstreamLsrMappingAvail(*fecConfig)) fecChangeNumBump(*fecConfig);
 }
 
-// When a neighbour fails, both its entry in intfIpToId and its labels are removed. changedNextHops_ may not have
-// reached this FEC yet when its last label goes. So the routers behind its vias are looked up first: LfibGenSm removes
-// the FEC's routes at once when a known router has no label, but keeps them for 5 s when the router is unknown.
+// When another router takes a neighbour's place, the entry in intfIpToId names the new one, and the neighbour's labels
+// go. changedNextHops_ may not have reached this FEC yet when its last label goes. So the routers behind its vias are
+// looked up first. Otherwise DownstreamMappingAvailSm would tell other agents for a moment that none has a label.
 void FecConfigSm::catchUpWithRouters(FecConfig& fecConfig) {
   for (const FibVia& via : fecConfig.via())
     if (routerBehind(via) != fecConfig.viaRouterIdMapping(via)) handleViaAllIntfForVia(fecConfig.fwdEqvClass(), via);

@@ -1,5 +1,7 @@
 #include "MplsAgent/lfibgen/LfibGenSm.h"
 
+#include <algorithm>
+
 #include "MplsAgent/lfibgen/FecRepairs.h"
 #include "platform/trace/Trace.h"
 
@@ -227,7 +229,7 @@ void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLa
     return;
   }
   if (!fecConfig.downstreamLsrMappingAvail()) {
-    if (!fecConfig.downstreamLsr().empty()) {
+    if (!fecConfig.downstreamLsr().empty() && knowsItsRouters(fecConfig)) {
       TRACE_DECISION("  no mapped LSR");
       removeLfibForFec(fec, inLabels);
     } else if (!fecConfig.via().empty()) {
@@ -247,6 +249,14 @@ void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLa
     TRACE_DECISION("  no usable vias");
     removeLfibForFec(fec, inLabels);
   }
+}
+
+// Whether the routers that the FecConfig names are still behind its vias. When a neighbour fails, both its labels and
+// its entry in intfIpToId go. If many FECs lead to it, FecConfigSm takes some turns to remove it from all of them.
+bool LfibGenSm::knowsItsRouters(const FecConfig& fecConfig) const {
+  return std::ranges::all_of(fecConfig.via(), [&](const Mpls::FibVia& via) {
+    return config_->intfIpToId()->routerIdFromVia(via) == fecConfig.viaRouterIdMapping(via);
+  });
 }
 
 // The neighbour behind the next hop that the FEC's tunnel protects is no longer known, or takes no label any more. It

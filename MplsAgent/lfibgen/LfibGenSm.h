@@ -64,6 +64,7 @@ class LfibGenSm : public Kiv::StateMachine {
   virtual void addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLabels);
   void addLfibForFec(FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias);
   static bool hasLostProtectedHop(const FecConfig& fecConfig);
+  bool knowsItsRouters(const FecConfig& fecConfig) const;
   void processRouteDelayedDelete(const Fec& fec, const InLabels& inLabels);
   void removeLfibForFec(const Fec& fec, const InLabels& inLabels);
 
