@@ -103,10 +103,14 @@ void LfibMemtabMergeSm::walkOverWithdrawn() {
   }
 }
 
+// Passes over the vias of a source that has gone. withdrawals_ removes them once its labels have moved to other
+// sources.
 void LfibMemtabMergeSm::handleLabelPhpMode() {
   TRACE_HANDLER();
   walks_.addOnce(lfib_->mplsVia(), [this](const Mpls::LfibMplsVia& via) {
-    if (via.labelAction == Zonet::MplsLabelAction::pop) handleLfibVia(via.key().source, via.key());
+    const Source source = via.key().source;
+    if (via.labelAction == Zonet::MplsLabelAction::pop && input(source) && input(source)->mplsViaHas(via.key()))
+      handleLfibVia(source, via.key());
   });
 }
 

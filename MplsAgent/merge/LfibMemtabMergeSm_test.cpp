@@ -180,6 +180,35 @@ TEST_F(LfibMergeTest, ViasThatTakeTheLabelOffFollowTheConfiguredModes) {
     }
 }
 
+// The walk for the new mode may come to the vias of a source that has gone before its labels have moved to another.
+TEST_F(LfibMergeTest, ALabelThatMovesToAnotherSourceHasItsViaWhileTheModesChange) {
+  constexpr uint32_t kRoutes = 10;
+  for (const bool modeFirst : {false, true}) {
+    for (const Source s : {Source::rsvp, Source::ldp}) {
+      const auto lfib = source(s);
+      const LfibViaKey via{s, LfibViaType::mpls, 1};
+      Mpls::LfibViaSet viaSet(Mpls::LfibViaSetKey{.id = 1, .source = s});
+      viaSet.viaKeyIs(0, via);
+      lfib->mplsViaIs({.viaKey = via, .labelAction = MplsLabelAction::pop});
+      lfib->viaSetIs(viaSet);
+      for (uint32_t label = 1; label <= kRoutes; ++label)
+        lfib->lfibRouteIs({.routeKey = {label}, .viaSetKey = viaSet.key(), .source = s});
+    }
+    start();
+    scheduler->runUntilIdle();
+    scheduler->sliceIs(1);
+    const Mpls::LabelPopMode mode{modeFirst ? TtlMode::pipe : TtlMode::uniform};
+    if (modeFirst) config->labelPhpModeIs(mode);
+    input->lfibDel(Source::rsvp);
+    if (!modeFirst) config->labelPhpModeIs(mode);
+    while (scheduler->runNext())
+      for (uint32_t label = 1; label <= kRoutes; ++label)
+        ASSERT_TRUE(merged->mplsViaHas({sourceOf(label), LfibViaType::mpls, 1})) << label;
+    EXPECT_EQ(merged->mplsVias(), 1u);
+    EXPECT_EQ(merged->mplsVia({Source::ldp, LfibViaType::mpls, 1}).ttlMode, mode.ttlMode);
+  }
+}
+
 // What the merged LFIB must hold, written down from the sources' LFIBs as they stand.
 Testbed::Lines expected(const LfibMemtabInput& input) {
   Testbed::Lines result;
