@@ -457,6 +457,18 @@ TEST_P(TiLfaFailureTest, ADeferralThatEndsWithTheOldRouteGivesItOnly5sMore) {
   EXPECT_EQ(way(kToR3), "no route");
 }
 
+TEST_P(TiLfaFailureTest, AfterADeferralOfAlmost5sTheFibHasTimeForTheNewAdjacency) {
+  neighbourIs(false);
+  runFor(0.1);
+  routeIs({45}, true);
+  runFor(4.6);
+  routeIs({45}, false);
+  runFor(1);
+  EXPECT_EQ(way(kToR3), kAroundR2);
+  igp.fib.adjacencyIs({45}, {igp.toR4});
+  EXPECT_EQ(settledWay(kToR3), kOverR4);
+}
+
 TEST_P(TiLfaFailureTest, ARouteOutlastsTheAdjacencyThatItNames) {
   for (const bool removed : {true, false}) {
     if (removed)

@@ -49,6 +49,8 @@ LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfi
       fecConfigMap_, [this](const Fec& fec, const FecConfig::LabelStacks* before) { formerLabelsIs(fec, *before); });
   watch<Map::fecConfigAttr, FecConfig::changeNumAttr>(fecConfigMap_,
                                                       [this](const Fec& fec) { scheduleRouteReview(fec); });
+  watch<Map::fecConfigAttr, FecConfig::deferProtectedFecProcessingAttr>(
+      fecConfigMap_, [this](const Fec& fec) { cancelDelayedDelete(fec); });
 }
 
 void LfibGenSm::handleInitialized() {
@@ -164,7 +166,7 @@ void LfibGenSm::handleDueDeletions() {
   while (reacts() && routeDelayedDelete_.first().time <= scheduler->currentTime()) {
     const Fec fec = routeDelayedDelete_.first().fec;
     reviewFec(fec);
-    routeDelayedDelete_.delFec(fec);  // reviewFec() leaves the FEC in while FibSm holds it back
+    LUMO_ASSERT(!routeDelayedDelete_.fecTimeHas(fec));
     if (scheduler->taskShouldYield()) break;
   }
   deletionTimer_.expirationTimeIs(routeDelayedDelete_.first().time);

@@ -23,7 +23,8 @@
 // - 5 s later when the routers behind its next hops are no longer known, since they often come back, or when a next hop
 //   that TI-LFA protects loses its label.
 //
-// A FEC with a TI-LFA tunnel keeps its routes while FibSm holds it back (deferProtectedFecProcessing).
+// A FEC with a TI-LFA tunnel keeps its routes while FibSm holds it back (deferProtectedFecProcessing), and has its 5 s
+// anew after that.
 //
 // A label belongs to the FEC that its route in the LFIB names. Another FEC that claims it waits in LabelConflicts, and
 // is reviewed as soon as the label is free.
