@@ -184,6 +184,25 @@ TEST(LfibSplit, NoLabelOfALargeViaSetIsInNoOutputWhileItMoves) {
   }
 }
 
+// The labels already wait to be written to their old output when their via set moves. There they must not lose their
+// routes before the new output has them.
+TEST(LfibSplit, NoLabelIsInNoOutputWhenItsViaSetMovesBehindOtherChanges) {
+  for (const uint32_t labels : {100u, 1500u}) {
+    Tree tree(Mpls::LfibViaSetType::unicast, labels);
+    tree.scheduler->sliceIs(10);
+    for (uint32_t label = 1; label <= labels; ++label)
+      tree.lfib->lfibRouteIs({.routeKey = {label}, .viaSetKey = tree.key, .metric = 9});
+    tree.viasAre({tree.branch});
+    while (tree.scheduler->runNext())
+      for (uint32_t label = 1; label <= labels; ++label)
+        ASSERT_TRUE(tree.output->lfib(decap)->lfibRouteHas({label}) ||
+                    tree.output->lfib(transit)->lfibRouteHas({label}))
+            << label << " of " << labels;
+    EXPECT_EQ(tree.entries(transit), labels + 2);
+    EXPECT_EQ(tree.entries(decap), 0u);
+  }
+}
+
 TEST(LfibSplit, ALargeViaSetThatFlapsPilesUpNoWorkAndStaysWithItsRoutes) {
   Tree tree(Mpls::LfibViaSetType::unicast, 1500);
   tree.scheduler->sliceIs(100);

@@ -69,22 +69,32 @@ void LfibSplitWriterSm<Kind>::addWork(const Pair& pair) {
 template <class Kind>
 void LfibSplitWriterSm<Kind>::process(const Pair& pair) {
   TRACE_HANDLER(pair.key(), pair.lfibSplit);
-  const auto& output = output_->lfib(pair.lfibSplit);
   const bool known = Kind::table(pair.key(), [&]<class Table>() {
-    const auto* entry = splits_->keyHas(pair) ? Table::read(*lfib_, pair.key()) : nullptr;
-    if (entry && !Kind::isEmpty(*entry)) {
-      TRACE_DECISION("Add");
-      Table::is(*output, *entry);
-    } else if (!Kind::cleanAttr::get(*cleanup_)) {
+    if (copy<Table>(pair)) return;
+    if (!Kind::cleanAttr::get(*cleanup_)) {
       TRACE_DECISION("Cleanup disabled");
     } else if (held_->keyHas(pair.key())) {
       TRACE_DECISION("Deletion blocked by MBB");
     } else {
+      // If the entry has moved, its turn for the new output may come much later in work_.
+      for (const LfibSplitType split : lfibSplitTypes)
+        if (split != pair.lfibSplit) copy<Table>({pair.key(), split});
       TRACE_DECISION("Delete");
-      Table::del(*output, pair.key());
+      Table::del(*output_->lfib(pair.lfibSplit), pair.key());
     }
   });
   if (!known) TRACE_AT(1, "Unhandled via type {}", pair.key());
+}
+
+// Returns whether the entry belongs to the output of the split, which then has it.
+template <class Kind>
+template <class Table>
+bool LfibSplitWriterSm<Kind>::copy(const Pair& pair) {
+  const auto* entry = splits_->keyHas(pair) ? Table::read(*lfib_, pair.key()) : nullptr;
+  if (!entry || Kind::isEmpty(*entry)) return false;
+  TRACE_DECISION("Add");
+  Table::is(*output_->lfib(pair.lfibSplit), *entry);
+  return true;
 }
 
 template <class Kind>

@@ -9,7 +9,8 @@ namespace MplsAgent {
 // Copies entries of one kind, unchanged, from the merged LFIB to the outputs of their splits.
 //
 // An output loses an entry that no longer belongs there as soon as it may be cleaned up and is not held. Until then
-// it stays: the hardware may still forward by it.
+// it stays: the hardware may still forward by it. An entry that moves is in its new output before it leaves the old
+// one.
 template <class Kind>
 class LfibSplitWriterSm final : public Kiv::StateMachine {
  public:
@@ -32,6 +33,8 @@ class LfibSplitWriterSm final : public Kiv::StateMachine {
   void handleClean();
   void addWork(const Pair& pair);
   void process(const Pair& pair);
+  template <class Table>
+  bool copy(const Pair& pair);
   void handleWorkDone();
 
   static Trace::Module traceModule;
