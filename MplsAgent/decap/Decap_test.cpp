@@ -64,6 +64,44 @@ TEST_F(DecapTest, TwoDynamicClaimsAreLoggedAndTheOperatorsWins) {
   EXPECT_THAT(log.take(), SizeIs(1)) << "at the start, all claimants are there at once";
 }
 
+TEST_F(DecapTest, AConflictIsLoggedOnceForEachChangeOfItsEntries) {
+  constexpr uint32_t kLabels = 50;
+  host.scheduler()->sliceIs(7);
+  Lumo::ReportedLines log;
+  const auto lines = [&] {
+    idle();
+    Kiv::logPauses();
+    return log.take().size();
+  };
+  const auto replace = [&](const char* name, const char* vrf, uint32_t labels) {
+    const auto input = Lumo::make<VrfLabelConfigInput>(name);
+    for (uint32_t i = 0; i < labels; ++i) input->vrfLabelIs({100 + i, vrf, true});
+    vrfs.producers->entityPtrIs(name, input);
+  };
+  replace("bgp", "red", kLabels);
+  replace("isis", "red", kLabels);
+  replace("ospf", "red", 0);
+  EXPECT_EQ(lines(), kLabels);
+
+  vrfs.producers->deleteEntity("ospf");
+  EXPECT_EQ(lines(), 0) << "it had none of the labels";
+  replace("isis", "blue", kLabels);
+  EXPECT_EQ(lines(), kLabels);
+  replace("ospf", "red", 1);
+  EXPECT_EQ(lines(), 1) << "one label has a third entry";
+  vrfs.producers->deleteEntity("ospf");
+  EXPECT_EQ(lines(), 1) << "and loses it";
+  vrfs.producer("isis")->vrfLabelIs({100, "green", true});
+  EXPECT_EQ(lines(), 1);
+
+  vrfs.producers->deleteEntity("isis");
+  EXPECT_EQ(lines(), 0);
+  EXPECT_EQ(route(100), "label 100 (vrfLabel): lookup in VRF red");
+  replace("isis", "green", kLabels);
+  EXPECT_EQ(lines(), kLabels) << "the conflicts are back";
+  EXPECT_EQ(route(100), "no route");
+}
+
 TEST_F(DecapTest, WhatIsNoVrfLabelIsLeftOut) {
   vrfs.producer("bgp")->vrfLabelIs({100, "red", true});
   vrfs.cli->vrfLabelIs({Zonet::MplsLabel::luWithdraw, "red"});

@@ -62,8 +62,7 @@ void VrfLabelConfigMergeSm::handleConfigSource(const Source& source, const Input
 void VrfLabelConfigMergeSm::configDel(const Source& source) {
   config_.erase(source);
   walks_.addOnce(mergedConfig_->vrfLabel(), [this](const Mpls::VrfLabel& entry) { setOutputForEntry(entry.label); });
-  walks_.addOnce(Kiv::SetRange<Zonet::MplsLabel>(conflicts_),
-                 [this](Zonet::MplsLabel label) { setOutputForEntry(label); });
+  walks_.addOnce(Kiv::Range(conflicts_), [this](const auto& conflict) { setOutputForEntry(conflict.k); });
 }
 
 void VrfLabelConfigMergeSm::handleConfigEntry(const std::string& source, Zonet::MplsLabel label) {
@@ -79,11 +78,13 @@ void VrfLabelConfigMergeSm::setOutputForEntry(Zonet::MplsLabel label) {
   const Mpls::VrfLabel* priorityEntry = nullptr;
   const Source* chosen = nullptr;
   bool conflict = false;
+  Entries entries;
   for (const auto& [source, input] : config_) {
     const Mpls::VrfLabel* entry = Labels::read(*input, label);
     if (!entry) continue;
     TRACE_DECISION("activeSource {} activeEntry {} !priorityEntry {} !dynamic {}", source.name, entry->vrfName,
                    !priorityEntry, !entry->dynamic);
+    entries.emplace_back(input, *entry);
     conflict = priorityEntry && entry->dynamic;
     if (conflict) continue;
     priorityEntry = entry;
@@ -91,11 +92,14 @@ void VrfLabelConfigMergeSm::setOutputForEntry(Zonet::MplsLabel label) {
     if (!entry->dynamic) break;
   }
 
-  const bool known = conflicts_.find(label);
-  if (conflict)
-    conflicts_.add({label});
-  else
+  // Walks come to a label for many reasons, and often find a conflict that has been logged as it is.
+  bool isNews = false;
+  if (!conflict)
     conflicts_.take(label);
+  else if (auto* known = conflicts_.find(label))
+    isNews = std::exchange(known->value, entries) != entries;
+  else
+    isNews = conflicts_.add({label, entries});
 
   if (priorityEntry && !conflict) {
     TRACE_DECISION("add merged config entry for {} from source {}", label, chosen->name);
@@ -103,9 +107,7 @@ void VrfLabelConfigMergeSm::setOutputForEntry(Zonet::MplsLabel label) {
   } else {
     TRACE_DECISION("removed entry for {}", label);
     mergedConfig_->vrfLabelDel(label);
-    // Until the merged configuration is ready, the walks come to this label once for each input that has it, and each
-    // time find the same conflict. Only the first time it is logged.
-    if (conflict && (!known || mergedConfig_->ready())) Kiv::log(kVrfLabelConflict, label.value());
+    if (isNews) Kiv::log(kVrfLabelConflict, label.value());
   }
 }
 

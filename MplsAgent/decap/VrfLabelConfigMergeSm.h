@@ -1,5 +1,6 @@
 #pragma once
 #include <map>
+#include <vector>
 
 #include "MplsAgent/state/Ptr.h"
 #include "platform/kiv/Dir.h"
@@ -11,7 +12,8 @@ namespace MplsAgent {
 // Merges the VRF labels of the command line and of the producers in a directory.
 //
 // If a label has entries that are not dynamic, the one whose source's name comes first wins. If all its entries are
-// dynamic, there must be only one: several are a conflict, which is logged, and the label is left out.
+// dynamic, there must be only one: several are a conflict, and the label is left out. A conflict is logged when it
+// arises, and again whenever one of its entries comes, changes or goes.
 //
 // A single change is merged in its own notice; an input that comes, goes or is replaced, in slices of the event loop.
 class VrfLabelConfigMergeSm final : public Kiv::StateMachine {
@@ -28,6 +30,8 @@ class VrfLabelConfigMergeSm final : public Kiv::StateMachine {
     auto operator<=>(const Source&) const = default;
   };
   using Input = Ptr<const Mpls::VrfLabelConfigInput>;
+  // The entries of one label, each with its input: those of a producer that has been replaced are new ones.
+  using Entries = std::vector<std::pair<Input, Mpls::VrfLabel>>;
 
   void handleInitialized() override;
   void handleConfigDirEntry(const std::string& name, const Ptr<Kiv::Entity>& entity);
@@ -40,7 +44,7 @@ class VrfLabelConfigMergeSm final : public Kiv::StateMachine {
   const Ptr<const Kiv::Dir> configDir_;
   const Input cliConfig_;
   std::map<Source, Input> config_;
-  Kiv::Set<Zonet::MplsLabel> conflicts_;
+  Kiv::Map<Zonet::MplsLabel, Entries> conflicts_;  // with the entries that each had when it was logged
   Zok::WalkQueue walks_;
 };
 
