@@ -211,6 +211,8 @@ void MplsConfigSm::finishResolveRouteReview() {
   TRACE_DECISION("Review finished (Route resolution updates: {}, Pending route resolution updates {})", resolved_,
                  resolveRoute_.pending());
   resolved_ = 0;
+  if (resolveRoute_.pending() > 0) return;
+  for (const Rkm& rkm : std::exchange(unresolvable_, {})) updateRoute_.add(rkm);
 }
 
 void MplsConfigSm::updateRoute(const Rkm& rkm) {
@@ -221,7 +223,11 @@ void MplsConfigSm::updateRoute(const Rkm& rkm) {
     TRACE_DECISION("No resolvable route for rk: {}", rkm.routeKey);
     if (!published) return;
     const RouteToResolvedViaSet* own = routeResolvedViaSet_.find({rkm.routeKey, published->metric});
-    if (!own || !own->transientFailed) deleteLfibRoute(rkm.routeKey);
+    if (own && own->transientFailed) return;
+    if (resolveRoute_.pending())
+      unresolvable_.push_back(rkm);
+    else
+      deleteLfibRoute(rkm.routeKey);
   } else if (published && published->metric == best->rkm.metric && rkm.metric > best->rkm.metric) {
     TRACE_DECISION("Not publishing/updating route with worse metric{}", rkm);
   } else {

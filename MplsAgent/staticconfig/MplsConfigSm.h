@@ -82,6 +82,9 @@ class MplsConfigSm final : public Kiv::StateMachine {
   Dependencies<Rkm, Zonet::IpGenAddr> bgpPeerMonitoredRoute_;
 
   Zok::ReviewQueue<Rkm> resolveRoute_, updateRoute_;
+  // Routes whose labels have no resolved route so far. They are reviewed again when resolveRoute_ is through, since it
+  // may find one.
+  std::vector<Rkm> unresolvable_;
   uint32_t resolved_ = 0;  // how many routes the present run of resolveRoute_ has reviewed, or handleRestart()'s walk
   Zok::WalkQueue walks_;
   bool restarting_ = false;

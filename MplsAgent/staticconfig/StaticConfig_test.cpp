@@ -149,6 +149,22 @@ TEST_F(StaticConfigTest, AMachineThatStartsDuringAFlushLeavesGoodRoutesAlone) {
   EXPECT_THAT(changes->seen, testing::ElementsAre("-105"));
 }
 
+// All old routes are reviewed before the first new one, and the clock runs on between the slices.
+TEST_F(StaticConfigTest, LabelsStayWhileTheirRoutesGetAnotherMetric) {
+  for (uint32_t label = 100; label < 110; ++label) routeIs(label, 10, statics.pop(direct));
+  startRoutes();
+  const auto changes = Kiv::machine<RouteChanges>(lfib);
+  for (uint32_t label = 101; label < 110; ++label) statics.cli->routeDel(statics.rkm(label, 10));
+  for (uint32_t label = 102; label < 110; ++label) routeIs(label, 20, statics.pop(direct));
+  for (int turn = 0; turn < 200; ++turn) {
+    runNext();
+    host.scheduler()->currentTimeIs(now() + 0.02);
+  }
+  std::erase_if(changes->seen, [](const std::string& change) { return change[0] == '~'; });
+  EXPECT_THAT(changes->seen, testing::ElementsAre("-101"));
+  EXPECT_EQ(lfib->lfibRoute({109}).metric, 20);
+}
+
 TEST_F(StaticConfigTest, TheOnlyRouteGoesOverToAnotherInputWithoutAGap) {
   routeIs(100, 1, statics.swap(200, direct));
   statics.routeIs(statics.controller("te"), statics.rkm(100, 1), {statics.swap(300, direct)});
