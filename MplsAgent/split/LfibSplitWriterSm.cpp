@@ -78,7 +78,7 @@ void LfibSplitWriterSm<Kind>::process(const Pair& pair) {
     } else {
       // If the entry has moved, its turn for the new output may come much later in work_.
       for (const LfibSplitType split : lfibSplitTypes)
-        if (split != pair.lfibSplit) copy<Table>({pair.key(), split});
+        if (work_.has({pair.key(), split})) copy<Table>({pair.key(), split});
       TRACE_DECISION("Delete");
       Table::del(*output_->lfib(pair.lfibSplit), pair.key());
     }

@@ -40,9 +40,9 @@ void SrPublishedTablesSm::handleSrIgpCtx() {
   for (const Zonet::AddressFamily af : kSrFamilies) {
     const std::string name(igp_.commonLibTableName(af));
     if (name.empty()) continue;
-    srLibProducerSm_[af].ensure(ctx ? ctx->llbt(af) : nullptr, ctx ? ctx->plbt(af) : nullptr,
-                                memtab_.write("mpls/labelBindingTables/" + name), scheduler_,
-                                ctx ? sweepGate_ : nullptr);
+    srLibProducerSm_[af].ensure(
+        ctx ? ctx->llbt(af) : nullptr, ctx ? ctx->plbt(af) : nullptr, memtab_.write("mpls/labelBindingTables/" + name),
+        scheduler_, ctx ? sweepGate_ : nullptr, ctx ? Ptr<const Zok::Backlog>(ctx->labelBindingBacklog()) : nullptr);
   }
   if (ctx) return;
   withdrawTunnels(Ptr<Tunnel::TunnelTable::SrTunnelTableBase>(memtab_.tunnels(igp_.tunnelTableId)));

@@ -20,9 +20,10 @@ class SrPublishedTablesSm final : public Kiv::StateMachine {
                       Ptr<Zok::TaskScheduler> scheduler, Ptr<Zok::SweepGate> sweepGate);
 
  private:
-  using Producer = Kiv::Slot<CommonLibMemtab::CommonLibProducerSm, Kiv::Replace::buildFirst,
-                             Ptr<const Mpls::LabelBindingTable>, Ptr<const Mpls::LabelBindingTableColl>,
-                             Ptr<CommonLibMemtab::LabelBindingTable>, Ptr<Zok::TaskScheduler>, Ptr<Zok::SweepGate>>;
+  using Producer =
+      Kiv::Slot<CommonLibMemtab::CommonLibProducerSm, Kiv::Replace::buildFirst, Ptr<const Mpls::LabelBindingTable>,
+                Ptr<const Mpls::LabelBindingTableColl>, Ptr<CommonLibMemtab::LabelBindingTable>,
+                Ptr<Zok::TaskScheduler>, Ptr<Zok::SweepGate>, Ptr<const Zok::Backlog>>;
 
   void handleInitialized() override;
   void handleSrIgpCtx();

@@ -66,6 +66,30 @@ struct SrRootSmTest : testing::Test, AgentHost {
                   "transit label 16009 (isisSrV4Prefix, 10.9.9.9/32): swap 17009 to 10.0.1.2 on Ethernet1"};
 };
 
+// A new agent publishes again what the last one has left, slice by slice. Until then it must not withdraw it.
+TEST_F(SrRootSmTest, PublishedBindingsOutlastACrashHoweverManyThereAre) {
+  isis.enable(self, {16000, 1000});
+  isis.neighbourIs(via, peer);
+  isis.globalBlockIs(peer, {17000, 1000});
+  start();
+  const auto bindings = shared<CommonLibMemtab::LabelBindingTable>("mpls/labelBindingTables/isisV4");
+  uint32_t segments = 0;
+  for (const uint32_t count : {4, 500}) {
+    for (; segments < count; ++segments) {
+      const IpGenPrefix prefix(text("10.1.", segments / 250, '.', segments % 250, "/32"));
+      const uint8_t algorithm = segments < count / 2 ? 128 : 0;  // the new agent comes to these last
+      isis.prefixSegmentIs({prefix, algorithm}, {.sid = {segments}});
+    }
+    runFor(6);
+    crash();
+    host.scheduler()->sliceIs(10);
+    start();
+    uint32_t fewest = count;
+    while (runNext()) fewest = std::min({fewest, bindings->localLbtLabels(), bindings->peerLbtLabels()});
+    EXPECT_EQ(fewest, count);
+  }
+}
+
 TEST_F(SrRootSmTest, ASidThatGivesNoValidLabelIsLeftOut) {
   says(isis);
   start();

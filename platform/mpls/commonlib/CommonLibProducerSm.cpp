@@ -12,6 +12,8 @@ using Peers = Mpls::LabelBindingTableColl;
 using Shared = LabelBindingTable;
 using Table = Mpls::LabelBindingTable;
 
+constexpr Zok::Seconds kFillingCheck = 0.1;
+
 double currentTimeUtc() {
   return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
 }
@@ -27,10 +29,12 @@ void presentIs(Shared& shared, const typename Attribute::Before& entry, bool pre
 }  // namespace
 
 CommonLibProducerSm::CommonLibProducerSm(Ptr<const Table> localLbt, Ptr<const Peers> peerLbtColl, Ptr<Shared> memtabLbt,
-                                         const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate)
+                                         const Ptr<Zok::TaskScheduler>& scheduler, Ptr<Zok::SweepGate> sweepGate,
+                                         Ptr<const Zok::Backlog> filling)
     : local_(localLbt ? std::move(localLbt) : Lumo::make<Table>()),
       peers_(peerLbtColl ? std::move(peerLbtColl) : Lumo::make<Peers>()),
       shared_(std::move(memtabLbt)),
+      filling_(std::move(filling)),
       sweepTimer_(this, scheduler, std::move(sweepGate), "CommonLibProducerSweep", [this] { sweep(); }),
       walks_(this, scheduler, "CommonLibProducerSm") {
   using Binding = Table::bindingAttr;
@@ -66,6 +70,7 @@ void CommonLibProducerSm::handleInitialized() {
 }
 
 void CommonLibProducerSm::sweep() {
+  if (filling_ && !filling_->empty()) return sweepTimer_.start(kFillingCheck);
   walks_.add(shared_->localLbtLabel(), [this](const auto& label) { handleLocalLabel(label); });
   walks_.add(shared_->peerLbtLabel(), [this](const auto& label) { handlePeerLabel(label); });
   const auto localFec = [this](const auto& entry) { handleLocalFec(entry.key()); };

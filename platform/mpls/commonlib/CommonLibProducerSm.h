@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/mpls/bindings/LabelBindingTable.h"
 #include "platform/mpls/commonlib/LabelBindingTable.h"
+#include "platform/zok/Backlog.h"
 #include "platform/zok/SweepTimer.h"
 #include "platform/zok/WalkQueue.h"
 
@@ -14,11 +15,11 @@ using Lumo::Ptr;
 // everything, unless a successor has taken over.
 class CommonLibProducerSm final : public Kiv::StateMachine {
  public:
-  // Null tables count as empty: the machine then only withdraws what an earlier run has left. `sweepGate` holds that
-  // back until the tables have been filled again.
+  // Null tables count as empty: the machine then only withdraws what an earlier run has left. It does so when the gate
+  // is open and no work waits in `filling`, which counts that of the machines that fill the tables.
   CommonLibProducerSm(Ptr<const Mpls::LabelBindingTable> localLbt, Ptr<const Mpls::LabelBindingTableColl> peerLbtColl,
                       Ptr<LabelBindingTable> memtabLbt, const Ptr<Zok::TaskScheduler>& scheduler,
-                      Ptr<Zok::SweepGate> sweepGate = nullptr);
+                      Ptr<Zok::SweepGate> sweepGate = nullptr, Ptr<const Zok::Backlog> filling = nullptr);
 
  private:
   void handleInitialized() override;
@@ -37,6 +38,7 @@ class CommonLibProducerSm final : public Kiv::StateMachine {
   const Ptr<const Mpls::LabelBindingTable> local_;
   const Ptr<const Mpls::LabelBindingTableColl> peers_;
   const Ptr<LabelBindingTable> shared_;
+  const Ptr<const Zok::Backlog> filling_;
   Zok::SweepTimer sweepTimer_;
   Zok::WalkQueue walks_;
 };
