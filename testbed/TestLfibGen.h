@@ -20,7 +20,6 @@ struct TestLfibGen {
     fecConfigMap->sourceIs(source);
     config->localLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTable>());
     config->peerLabelBindingTableIs(Lumo::make<Mpls::LabelBindingTableColl>());
-    config->intfIpToIdIs(Lumo::make<Mpls::IntfIpToRouterIdMappingTable>());
     config->srTunnelTableIs(Lumo::make<Tunnel::TunnelTable::SrTunnelTableBase>());
     config->srTunnelTable()->tableTypeIs(Tunnel::TunnelTable::TunnelType::isisSrTunnel_);
     config->srTunnelIdxAllocIs(Lumo::make<MplsHelper::SrTunnelIdxAllocator>());
@@ -29,7 +28,8 @@ struct TestLfibGen {
   void start() {
     tunnels = fecTunnelsFactory(fecConfigMap->source(), *config, tunnelTable, scheduler);
     generator = Kiv::machine<LfibGenSm>(config, fecConfigMap, forwardingInfo, hardware, backlog->scheduler(),
-                                        Mpls::lfibWriterFactory(lfib), tunnels, nullptr);
+                                        Mpls::lfibWriterFactory(lfib), tunnels, nullptr,
+                                        std::vector<Ptr<const Zok::Backlog>>{upstream});
   }
   void crash() {
     Kiv::abandon(std::exchange(generator, nullptr));
@@ -43,7 +43,6 @@ struct TestLfibGen {
   Ptr<FecConfig> fecIs(const Fec& fec, const FecConfig::LabelStacks& labels, int number = 1) {
     const auto fecConfig = fecConfigMap->fecConfigIs(fec);
     fecConfig->mplsLsIs(labels);
-    config->intfIpToId()->intfIpToIdIs(via(number).nextHop, router(number));
     fecConfig->viaIs(via(number), router(number));
     fecConfig->downstreamLsrMappingAvailIs(true);
     fecConfig->changeNumInc(1);
@@ -72,7 +71,7 @@ struct TestLfibGen {
   const Ptr<FecConfigMap> fecConfigMap = Lumo::make<FecConfigMap>();
   const Ptr<Mpls::ExtraForwardingInfo> forwardingInfo = Lumo::make<Mpls::ExtraForwardingInfo>(Source::ldp);
   const Ptr<Routing::Hardware::Status> hardware = Lumo::make<Routing::Hardware::Status>();
-  const Ptr<Zok::Backlog> backlog = Lumo::make<Zok::Backlog>(scheduler);
+  const Ptr<Zok::Backlog> backlog = Lumo::make<Zok::Backlog>(scheduler), upstream = Lumo::make<Zok::Backlog>(scheduler);
   const Ptr<Tunnel::TunnelTable::LdpTunnelTable> tunnelTable = Lumo::make<Tunnel::TunnelTable::LdpTunnelTable>();
   Ptr<Mpls::LfibStatus> lfib = Lumo::make<Mpls::LfibStatus>();
   Ptr<FecTunnels> tunnels;

@@ -16,6 +16,8 @@ struct ProtocolTables {
   bool operator==(const ProtocolTables&) const = default;
 
   LabelBindings bindings;
+  // The waiting work on the bindings, which this agent makes of an IGP's segments.
+  Ptr<const Zok::Backlog> bindingBacklog;
   // The next hops of BGP.
   Ptr<const Mpls::PrefixViaSetIndexInfo> prefixViaSetIndexInfo;
   Ptr<const Mpls::L3ViaSetInfo> l3ViaSetInfo;

@@ -33,6 +33,7 @@ struct BundleSetup {
   void runGenerator() const;
   void runBacklogFlags() const;
   Ptr<Mpls::LfibWriter> makeWriter() const;
+  std::vector<Ptr<const Zok::Backlog>> upstream() const;
 
   LfibGenSource& bundle;
   const RootContext& ctx;
@@ -48,6 +49,8 @@ struct BundleSetup {
   // restart waits until both are empty (ProducerBacklogSm).
   const Ptr<Zok::Backlog> nextHops = Lumo::make<Zok::Backlog>(ctx.scheduler);
   const Ptr<Zok::Backlog> generation = Lumo::make<Zok::Backlog>(ctx.scheduler);
+  // The work on next hops over RSVP tunnels, for which no graceful restart waits.
+  const Ptr<Zok::Backlog> hopsOverRsvp = Lumo::make<Zok::Backlog>(ctx.scheduler);
 };
 
 void BundleSetup::configure() const {
@@ -99,8 +102,8 @@ void BundleSetup::runResolvers() const {
                             overheard};
   const NexthopResolver ldpOverRsvp{requests(ctx.ldpLdpOverRsvpNexthopConfig), ctx.ldpLdpOverRsvpNexthopStatus,
                                     ctx.ldpOverRsvpNexthopResolverForwardingStatus, overheard};
-  machines.run<LdpLfibNexthopSmManager>(fecConfigMap, ldp, ldpOverRsvp, nextHops->scheduler(), ctx.scheduler,
-                                        ctx.sweepGate);
+  machines.run<LdpLfibNexthopSmManager>(fecConfigMap, ldp, ldpOverRsvp, nextHops->scheduler(),
+                                        hopsOverRsvp->scheduler(), ctx.sweepGate);
 }
 
 void BundleSetup::runEntropyLabel() const {
@@ -119,8 +122,14 @@ void BundleSetup::runGenerator() const {
   } else {
     machines.run<FecConfigSm>(config, fecConfigMap, ctx.mplsRoutingInfo, nextHops->scheduler());
     machines.run<LfibGenSm>(config, fecConfigMap, forwardingInfo, ctx.routingHwStatus, generation->scheduler(),
-                            makeWriter(), tunnels, grState);
+                            makeWriter(), tunnels, grState, upstream());
   }
+}
+
+std::vector<Ptr<const Zok::Backlog>> BundleSetup::upstream() const {
+  std::vector<Ptr<const Zok::Backlog>> result{nextHops, hopsOverRsvp};
+  if (inputs.peer.bindingBacklog) result.push_back(inputs.peer.bindingBacklog);
+  return result;
 }
 
 void BundleSetup::runBacklogFlags() const {

@@ -184,8 +184,10 @@ struct LabelsBehindNeighbours : AgentHost {
       bgp.lu.localLabelIs(fec(20, n), 5000 + n);
       bgp.lu.viaSetOfIs(fec(20, n), 41);
       bgp.peerLabelIs(otherPeer, fec(20, n), 7000 + n);
+      ldp.peerLabelIs(Testbed::Ldp::peer(3), fec(10, n), 3000 + n);
     }
-    resolver.wayIs(7, nextHop, Zonet::IntfId("Ethernet1"));
+    ldp.neighbourIs(otherHop, Testbed::Ldp::peer(3));
+    ldpLeadsTo(nextHop);
     bgpLeadsTo(bgpPeer);
     ldp.runningIs(true);
     ldpAddressIs(true);
@@ -211,6 +213,7 @@ struct LabelsBehindNeighbours : AgentHost {
       there ? bgp.luPeerBindings->peerLbtLabelIs(label) : void(bgp.luPeerBindings->peerLbtLabelDel(label));
     }
   }
+  void ldpLeadsTo(const Zonet::IpGenAddr& hop) { resolver.wayIs(7, hop, Zonet::IntfId("Ethernet1")); }
   void bgpLeadsTo(const Zonet::IpGenAddr& peer) {
     bgp.lu.viaSetIs(41, {{.nextHop = peer, .intf = Zonet::IntfId("Ethernet3")}});
   }
@@ -231,7 +234,7 @@ struct LabelsBehindNeighbours : AgentHost {
   const Testbed::Bgp bgp{*this};
   const Testbed::Resolver resolver{*this};
   const Mpls::RouterId ldpPeer = Testbed::Ldp::peer(2);
-  const Zonet::IpGenAddr nextHop{"10.0.1.2"}, bgpPeer{"203.0.113.9"}, otherPeer{"203.0.113.10"};
+  const Zonet::IpGenAddr nextHop{"10.0.1.2"}, otherHop{"10.0.1.3"}, bgpPeer{"203.0.113.9"}, otherPeer{"203.0.113.10"};
 };
 
 TEST(LostNeighbour, ItsLabelsStayForFiveSecondsHoweverManyTheyAre) {
@@ -261,7 +264,28 @@ TEST(LostNeighbour, ItsLabelsStayForFiveSecondsHoweverManyTheyAre) {
     }
 }
 
-TEST(LostNeighbour, BgpMayLeadItsLabelsToAnotherPeerAfterwards) {
+// The former neighbour stays, so its own labels would go at once.
+TEST(LostNeighbour, MayWithdrawItsLabelsWhenTheyHaveAnotherWay) {
+  for (const uint32_t labels : {1, 40, 400}) {
+    SCOPED_TRACE(labels);
+    LabelsBehindNeighbours world(labels);
+    world.bgp.peerLabelIs(world.bgpPeer, world.fec(30, 1), 100);
+    world.bgpLeadsTo(world.otherPeer);
+    world.bgpLabelsAre(false);
+    world.ldpLeadsTo(world.otherHop);
+    world.ldpLabelsAre(false);
+    EXPECT_EQ(world.fewestLabelsFor(10), 2 * labels);
+
+    world.bgpLabelsAre(true);
+    world.bgpLeadsTo(world.bgpPeer);
+    world.idle();
+    world.bgpLabelsAre(false);
+    world.idle();
+    EXPECT_EQ(world.transit->lfibRoutes(), labels);
+  }
+}
+
+TEST(LostNeighbour, MayTakeBackItsLabelsBeforeTheyGetAnotherWay) {
   for (const uint32_t labels : {1, 40, 400}) {
     SCOPED_TRACE(labels);
     LabelsBehindNeighbours world(labels);

@@ -18,6 +18,7 @@ std::map<LabelProtocol, ProtocolTables> igpProtocolTables(const SrContext& srCon
     for (const Zonet::AddressFamily af : kSrFamilies) {
       if (igp.pfx(af) == Source::none) continue;
       igps[lfibGenTraits(igp.pfx(af)).local] = {.bindings = {ctx->llbt(af), ctx->plbt(af), nhIpTable},
+                                                .bindingBacklog = ctx->labelBindingBacklog(),
                                                 .srStatus = ctx->srMemtabStatus(),
                                                 .srTunnelTable = ctx->srTunnelTable(),
                                                 .srTunnelIdxAlloc = ctx->srTunnelIdxAlloc(),
@@ -29,6 +30,7 @@ std::map<LabelProtocol, ProtocolTables> igpProtocolTables(const SrContext& srCon
     if (ctx->srProxySegDefaultPopEnabled())
       igps[lfibGenTraits(igp.srProxySegDefaultPop).local] = {
           .bindings = {ctx->llbtProxySegDefaultPop(), ctx->plbtProxySegDefaultPop(), nhIpTable},
+          .bindingBacklog = ctx->proxySegBacklog(),
           .srStatus = ctx->srMemtabStatus()};
   }
   return igps;

@@ -25,7 +25,7 @@ LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfi
                      Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo,
                      Ptr<const Routing::Hardware::Status> routingHwStatus, Ptr<Zok::TaskScheduler> scheduler,
                      Ptr<Mpls::LfibWriter> lfibWriter, Ptr<FecTunnels> tunnels,
-                     Ptr<Mpls::LibProducerGrState> libGrState)
+                     Ptr<Mpls::LibProducerGrState> libGrState, std::vector<Ptr<const Zok::Backlog>> upstream)
     : config_(std::move(config)),
       fecConfigMap_(std::move(fecConfigMap)),
       extraForwardingInfo_(std::move(extraForwardingInfo)),
@@ -35,6 +35,7 @@ LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfi
       libGrState_(std::move(libGrState)),
       source_(fecConfigMap_->source()),
       traits_(lfibGenTraits(source_)),
+      upstream_(std::move(upstream)),
       deletionTimer_(this, scheduler, "LfibGenRouteDeletion", [this] { handleDueDeletions(); }),
       conflicts_(this, source_, scheduler, [this] { return allDone(); }),
       walks_(this, scheduler, "LfibGenProcessAllFecs"),
@@ -51,6 +52,7 @@ LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfi
                                                       [this](const Fec& fec) { scheduleRouteReview(fec); });
   watch<Map::fecConfigAttr, FecConfig::deferProtectedFecProcessingAttr>(
       fecConfigMap_, [this](const Fec& fec) { cancelDelayedDelete(fec); });
+  for (const auto& backlog : upstream_) watch<Zok::Backlog::emptyAttr>(backlog, [this] { handleUpstream(); });
 }
 
 void LfibGenSm::handleInitialized() {
@@ -107,6 +109,19 @@ void LfibGenSm::watchPeers(const Ptr<LabelBindingTableColl>& peers) {
       });
   watch<Peers::bindingTableAttr>(peers, [this](const RouterId&, const Table* gone) {
     if (gone && gone->bindings()) scheduleAllRoutes();
+  });
+}
+
+bool LfibGenSm::upstreamBusy() const {
+  return std::ranges::any_of(upstream_, [](const auto& backlog) { return !backlog->empty(); });
+}
+
+void LfibGenSm::handleUpstream() {
+  if (!undecided_.size() || upstreamBusy()) return;
+  TRACE_HANDLER(undecided_.size());
+  walks_.addOnce(Kiv::SetRange<Fec>(undecided_), [this](const Fec& fec) {
+    undecided_.take(fec);
+    scheduleRouteReview(fec);
   });
 }
 
@@ -231,12 +246,16 @@ void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLa
     return;
   }
   if (!fecConfig.downstreamLsrMappingAvail()) {
-    if (!fecConfig.downstreamLsr().empty() && knowsItsRouters(fecConfig)) {
-      TRACE_DECISION("  no mapped LSR");
-      removeLfibForFec(fec, inLabels);
-    } else if (!fecConfig.via().empty()) {
+    if (!fecConfig.via().empty() && fecConfig.downstreamLsr().empty()) {
       TRACE_DECISION("  no downstream LSR");
       processRouteDelayedDelete(fec, inLabels);
+    } else if (upstreamBusy() && hasRoute(fec, inLabels)) {
+      TRACE_DECISION("  next hops may be out of date");
+      undecided_.add({fec});
+      processRouteDelayedDelete(fec, inLabels);
+    } else if (!fecConfig.via().empty()) {
+      TRACE_DECISION("  no mapped LSR");
+      removeLfibForFec(fec, inLabels);
     } else {
       TRACE_DECISION("  no vias");
       removeLfibForFec(fec, inLabels);
@@ -251,14 +270,6 @@ void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLa
     TRACE_DECISION("  no usable vias");
     removeLfibForFec(fec, inLabels);
   }
-}
-
-// Whether the routers that the FecConfig names are still behind its vias. When a neighbour fails, both its labels and
-// its entry in intfIpToId go. If many FECs lead to it, FecConfigSm takes some turns to remove it from all of them.
-bool LfibGenSm::knowsItsRouters(const FecConfig& fecConfig) const {
-  return std::ranges::all_of(fecConfig.via(), [&](const Mpls::FibVia& via) {
-    return config_->intfIpToId()->routerIdFromVia(via) == fecConfig.viaRouterIdMapping(via);
-  });
 }
 
 // The neighbour behind the next hop that the FEC's tunnel protects is no longer known, or takes no label any more. It
@@ -390,6 +401,12 @@ void LfibGenSm::removeRoute(const Fec& fec, MplsLabel label) {
     lfibWriter_->lfibRouteDel(route->routeKey);
   }
   stopWaiting(fec, label);
+}
+
+bool LfibGenSm::hasRoute(const Fec& fec, const InLabels& inLabels) const {
+  return std::ranges::any_of(inLabels, [&](MplsLabel label) {
+    return lfibWriter_->lfib()->lfibRoute(Mpls::RouteKey::fromLabel(label)).fec == fec;
+  });
 }
 
 bool LfibGenSm::isFree(MplsLabel label) const {

@@ -1,5 +1,6 @@
 #pragma once
 #include <bitset>
+#include <vector>
 
 #include "MplsAgent/lfibgen/FecRoutes.h"
 #include "MplsAgent/lfibgen/FecTunnels.h"
@@ -12,6 +13,7 @@
 #include "platform/mpls/status/LibProducerGrState.h"
 #include "platform/mpls/writer/LfibWriter.h"
 #include "platform/routing/HardwareStatus.h"
+#include "platform/zok/Backlog.h"
 #include "platform/zok/ReviewQueue.h"
 
 // From one record a FEC to the LFIB of a label source.
@@ -22,6 +24,10 @@
 // - at once when its binding, its next hops or their labels go;
 // - 5 s later when the routers behind its next hops are no longer known, since they often come back, or when a next hop
 //   that TI-LFA protects loses its label.
+//
+// Many FECs get another next hop or router in slices of the event loop, and the labels of peers may go sooner. So while
+// work waits upstream, a FEC that seems to have lost its way keeps its routes, for 5 s at most. It is reviewed again
+// when that work is done.
 //
 // A FEC with a TI-LFA tunnel keeps its routes while FibSm holds it back (deferProtectedFecProcessing), and has its 5 s
 // anew after that.
@@ -45,10 +51,12 @@ namespace MplsAgent {
 class LfibGenSm : public Kiv::StateMachine {
  public:
   // `tunnels` is null for a source that publishes no tunnels, libGrState for one that no graceful restart waits for.
+  // `upstream` counts the work of the machines that write the FecConfigs, their next hops and the labels of peers.
   LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfigMap,
             Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo,
             Ptr<const Routing::Hardware::Status> routingHwStatus, Ptr<Zok::TaskScheduler> scheduler,
-            Ptr<Mpls::LfibWriter> lfibWriter, Ptr<FecTunnels> tunnels, Ptr<Mpls::LibProducerGrState> libGrState);
+            Ptr<Mpls::LfibWriter> lfibWriter, Ptr<FecTunnels> tunnels, Ptr<Mpls::LibProducerGrState> libGrState,
+            std::vector<Ptr<const Zok::Backlog>> upstream = {});
 
  protected:
   using Fec = Mpls::FwdEqvClass;
@@ -65,7 +73,6 @@ class LfibGenSm : public Kiv::StateMachine {
   virtual void addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLabels);
   void addLfibForFec(FecConfig& fecConfig, const InLabels& inLabels, const FecVias& vias);
   static bool hasLostProtectedHop(const FecConfig& fecConfig);
-  bool knowsItsRouters(const FecConfig& fecConfig) const;
   void processRouteDelayedDelete(const Fec& fec, const InLabels& inLabels);
   void removeLfibForFec(const Fec& fec, const InLabels& inLabels);
 
@@ -80,6 +87,8 @@ class LfibGenSm : public Kiv::StateMachine {
   void handlePeerLabel(const Mpls::RouterId& router, const Fec& fec);
   void handleFlexAlgoColor(FlexAlgo::AlgoId algo);
   void handleDueDeletions();
+  bool upstreamBusy() const;
+  void handleUpstream();
   bool allDone() const;
   void cancelDelayedDelete(const Fec& fec);
   void updateTunnelTableSeqNum();
@@ -97,6 +106,7 @@ class LfibGenSm : public Kiv::StateMachine {
   static InLabels inLabelsOf(const FecConfig::LabelStacks& stacks);
   bool addOwnerMappings(const Fec& fec, Zonet::MplsLabel label);
   void removeRoute(const Fec& fec, Zonet::MplsLabel label);
+  bool hasRoute(const Fec& fec, const InLabels& inLabels) const;
   bool isFree(Zonet::MplsLabel label) const;
   void stopWaiting(const Fec& fec, Zonet::MplsLabel label);
   void formerLabelsIs(const Fec& fec, const FecConfig::LabelStacks& stacks);
@@ -108,11 +118,13 @@ class LfibGenSm : public Kiv::StateMachine {
   const Ptr<Mpls::LibProducerGrState> libGrState_;
   const Mpls::LFib::Source source_;
   const LfibGenTraits& traits_;
+  const std::vector<Ptr<const Zok::Backlog>> upstream_;
 
   bool initialized_ = false;
   // Labels that a FEC had since its last review. The LFIB may still hold routes for them.
   Kiv::Map<Fec, InLabels> formerLabels_;
   std::bitset<UINT8_MAX + 1> recolored_;  // the algorithms with a new colour, whose FECs a walk puts into the queue
+  Kiv::Set<Fec> undecided_;               // reviewed again when no work waits upstream any more
   OrderedTimeFecColl routeDelayedDelete_;
   Zok::WorkTask deletionTimer_;
   LabelConflicts conflicts_;

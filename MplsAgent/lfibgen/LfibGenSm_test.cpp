@@ -108,6 +108,26 @@ TEST_F(LfibGen, RoutesStayFiveSecondsWhenTheRouterBehindTheNextHopIsUnknown) {
   EXPECT_EQ(routes().size(), 1u);
 }
 
+TEST_F(LfibGen, ALostWayCountsWhenTheWorkUpstreamIsDoneOrAfterFiveSeconds) {
+  start();
+  Zok::WorkTask work(nullptr, upstream->scheduler(), "work", [] {});
+  for (const bool endless : {false, true})
+    for (const bool noVias : {false, true}) {
+      const auto fecConfig = fecIs(kOne, {{100}});
+      peerLabelIs(1, kOne, {200});
+      settledRoutes();
+      work.scheduleTaskDelay(endless ? 100 : 2);
+      if (noVias) fecConfig->viaDel(via(1));
+      fecConfig->downstreamLsrMappingAvailIs(false);
+      fecConfig->changeNumInc(1);
+      scheduler->runFor(endless ? 4.9 : 1.9);
+      EXPECT_EQ(routes().size(), 1u);
+      scheduler->runFor(0.1);
+      EXPECT_THAT(routes(), IsEmpty());
+      work.stopTimerTask();
+    }
+}
+
 TEST_F(LfibGen, AContestedLabelIsReportedOnceAndGoesToWhoeverWaitsWhenItIsFree) {
   Lumo::ReportedLines log;
   start();
