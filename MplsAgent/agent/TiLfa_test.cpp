@@ -373,15 +373,34 @@ TEST_F(TiLfaTest, AnotherTableOfNextHopsReachesRequestsAndLabels) {
 }
 
 // The link to R2 has failed, and the packets take the backup paths. The agents around this one hear of it one after the
-// other, and until the IGP has a new route each of them may leave R1 without a way for a while.
-struct TiLfaFailureTest : TiLfaTest, testing::WithParamInterface<Mpls::Protocol> {
+// other, and until the IGP has a new route each of them may leave R1 without a way for a while. This must not depend on
+// how many prefixes R3 has.
+struct TiLfaFailureTest : TiLfaTest, testing::WithParamInterface<std::tuple<Mpls::Protocol, uint32_t>> {
   TiLfaFailureTest() {
     igp.publish();
     igp.cspf.resultIs(igp.result(12, {6}));
+    for (uint32_t i = 0; i < morePrefixes; ++i) {
+      igp.igp.prefixSegmentIs(another(i), {{500 + i}, PrefixSegmentInfo::kNode, igp.router(3), 2});
+      igp.igp.routeIs(another(i), igp.overR2);
+      igp.protect(another(i), Mode::node);
+    }
     protectR3(igp);
     igp.protect(r3, Mode::node);
     answerEach();
   }
+  static Mpls::SegmentRouting::PrefixAlgoKey another(uint32_t i) { return {Zonet::IpGenPrefix(text("10.3.0.", i))}; }
+
+  // The labels of R3's other prefixes must have the same way.
+  std::string way(uint32_t label) const {
+    const std::string result = TiLfaTest::way(label);
+    for (uint32_t i = 0; label == kToR3 && i < morePrefixes; ++i) {
+      std::string other = TiLfaTest::way(100500 + i);
+      for (size_t at; (at = other.find(text(500 + i))) != std::string::npos;) other.replace(at, 3, "033");
+      EXPECT_EQ(other, result) << "prefix " << i;
+    }
+    return result;
+  }
+  std::string settledWay(uint32_t label) { return settle(), way(label); }
 
   // The repair that avoids R2 leads straight to R6.
   void answerEach() {
@@ -397,18 +416,25 @@ struct TiLfaFailureTest : TiLfaTest, testing::WithParamInterface<Mpls::Protocol>
     igp.igp.status->nhIpTable()->intfIpToIdDel(igp.toR2.nextHop);
   }
   void routeIs(FecId fecId, bool deferred) const {
-    auto route = igp.igp.tables->srRoute(r3.prefix);
-    route.fecId = fecId;
-    route.deferred = deferred;
-    igp.igp.tables->srRouteIs(route);
+    for (auto route : igp.igp.tables->srRoute()) {
+      route.fecId = fecId;
+      route.deferred = deferred;
+      igp.igp.tables->srRouteIs(route);
+    }
   }
 
-  const RepairRing igp{*this, GetParam()};
+  const Mpls::Protocol protocol = std::get<0>(GetParam());
+  const uint32_t morePrefixes = std::get<1>(GetParam());
+  const RepairRing igp{*this, protocol};
   static constexpr char kAroundR2[] = "pop, then 200033 on Ethernet1 or 400036/600033 on Ethernet4";
   static constexpr char kOverR4[] = "swap 400033 to 198.51.100.6 on Ethernet4";
 };
-INSTANTIATE_TEST_SUITE_P(Igps, TiLfaFailureTest, testing::Values(Mpls::Protocol::isis, Mpls::Protocol::ospf),
-                         testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(Igps, TiLfaFailureTest,
+                         testing::Combine(testing::Values(Mpls::Protocol::isis, Mpls::Protocol::ospf),
+                                          testing::Values(0, 40)),
+                         [](const auto& test) {
+                           return text(std::get<0>(test.param), std::get<1>(test.param) ? "ManyPrefixes" : "");
+                         });
 
 TEST_P(TiLfaFailureTest, WithoutItsNeighbourARouteStandsFor5s) {
   const auto blockOfR2 = [this](bool there) {
@@ -495,10 +521,11 @@ TEST_P(TiLfaFailureTest, ARouteNamesNoAdjacencyThatIsNotThereYet) {
   igp.igp.globalBlockIs(igp.router(2), {100000, 1000});
   igp.igp.globalBlockIs(igp.router(4), {100000, 1000});
   EXPECT_EQ(settledWay(kToR3), "forward over adjacency 41");
-  auto route = igp.igp.tables->srRoute(r3.prefix);
-  route.fecId = {45};
-  route.metricPref.metric += 10;
-  igp.igp.tables->srRouteIs(route);
+  for (auto route : igp.igp.tables->srRoute()) {
+    route.fecId = {45};
+    route.metricPref.metric += 10;
+    igp.igp.tables->srRouteIs(route);
+  }
   runFor(4);
   EXPECT_EQ(way(kToR3), "forward over adjacency 41");
   igp.fib.adjacencyIs({45}, {igp.toR4});
@@ -511,10 +538,10 @@ TEST_P(TiLfaFailureTest, ARouteOverAnRsvpTunnelNamesItsAdjacency) {
   igp.igp.globalBlockIs(igp.router(2), {100000, 1000});
   EXPECT_EQ(settledWay(kToR3), "forward over adjacency 41");
   igp.fib.adjacencyIs({.fecId = {45}, .via = {{igp.toR4.nextHop, igp.toR4.intf, Zonet::MplsLabel(777)}}});
-  igp.igp.routeIs(r3, {45});
+  routeIs({45}, false);
   settle();
   igp.fib.adjacencyDel(igp.overR2);
-  EXPECT_EQ(settledWay(kToR3), GetParam() == Mpls::Protocol::ospf ? "forward over adjacency 45" : "no route");
+  EXPECT_EQ(settledWay(kToR3), protocol == Mpls::Protocol::ospf ? "forward over adjacency 45" : "no route");
 }
 
 TEST_F(TiLfaTest, AnotherRoutersProtectedAdjacencyOutlastsTheNeighbourThatIsPassedBy) {
