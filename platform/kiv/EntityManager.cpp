@@ -28,7 +28,7 @@ Ptr<Entity> EntityManager::mount(const std::string& path, std::string_view typeN
   const std::string name = path.substr(start);
   const Ptr<Entity> entity = dir->createEntity(typeName, name);
   if (!entity) {
-    const Ptr<Entity> present = dir->entityPtr(name);
+    const Entity* present = dir->entityPtr(name).get();
     return refuse(present ? "it holds a " + Kiv::typeName(typeid(*present)) : "no loaded library has this type");
   }
   if (access == Access::write) {

@@ -69,7 +69,7 @@ bool CommonLibConsumerSm::isSaid(const typename Attribute::Key& key) const {
 
 template <class Members, class Step>
 void CommonLibConsumerSm::walk(const Members& members, Step step) {
-  walks_.add(members, [this, step](const auto& member) { react([&] { step(member); }); });
+  walks_.add(members, [this, step](const auto& member) { this->react([&] { step(member); }); });
 }
 
 // First copies what the protocol has published, then reviews what local_ and peers_ held before, to remove what is no
