@@ -211,7 +211,7 @@ void LfibGenSm::reviewFec(const Fec& fec) {
 }
 
 void LfibGenSm::computeLfibForFec(const Fec& fec, const Ptr<FecConfig>& fecConfig) {
-  TRACE_HANDLER(fec);
+  TRACE_HANDLER(source_, fec);
   const auto former = formerLabels_.take(fec);  // before the writes below, which may add new ones
   const InLabels inLabels = fecConfig ? inLabelsOf(fecConfig->mplsLs()) : InLabels();
   if (!fecConfig || !allowLfibForFec(fec)) {
