@@ -74,6 +74,7 @@ struct World : Testbed::Router, Testbed::Dice {
     if (below(60) == 0) {
       below(2) ? stop() : crash();
       start();
+      restarted = true;
       reserved.clear();
     }
     if (below(40) == 0) runFor(below(7));
@@ -81,6 +82,9 @@ struct World : Testbed::Router, Testbed::Dice {
     if (!config->mplsRouting()) reserved.clear();
     for (uint32_t turns = below(8); turns; --turns) runNext();
   }
+  // Some routes are deleted 5 s late, and the end of one such deletion may begin another. What an earlier run has left
+  // goes only when none is waiting. After 60 s it goes in any case, which would hide a deletion that never ends.
+  void rest() { runFor(std::exchange(restarted, false) ? 55 : 6); }
 
   void say() {
     const uint32_t what = below(56);
@@ -199,6 +203,7 @@ struct World : Testbed::Router, Testbed::Dice {
             {Source::bgpLinkState, ls, ls}};
   }
 
+  bool restarted = false;                  // since the last rest()
   std::set<Mpls::LfibViaSetKey> reserved;  // as last seen, while the agent has run with MPLS on since
   Testbed::RandomBindings bindings{*this, random};
   const Testbed::Bgp& bgp = bindings.bgp;
@@ -321,7 +326,7 @@ TEST(LabelSourcesRandom, RoutesFollowFromWhatTheProtocolsSay) {
       SCOPED_TRACE(round);
       for (uint32_t steps = 1 + world.below(70); steps; --steps) world.step();
       world.bindings.mend();
-      world.runFor(6);
+      world.rest();
       judge(world, seen);
     }
     sources = world.sources();
