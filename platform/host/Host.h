@@ -25,6 +25,9 @@ namespace AgentBase {
 
 // A call that can't be carried out reports an error that names the library, the type or the agent, and changes nothing.
 // Agents that still run when the host ends, end cleanly, in the order of their names.
+//
+// stop(), crash() and switchover() must not be called inside a notice: the agent's machines may be at work then, and
+// their end would crash the process.
 class Host {
  public:
   Host();
