@@ -10,7 +10,7 @@ TRACE_MODULE("LfibMemtabMergeSm");
 using Mpls::LfibDot1qTagToVlanKey;
 using Mpls::LfibStatus;
 
-// Why a label's source stays or changes. held: `source` has a route for it now.
+// Why a label's source stays or changes. held: `source` has a route for it now, and no lower-numbered source has.
 static const char* reason(Mpls::LFib::Source source, bool held, Mpls::LFib::Source active) {
   if (active == Mpls::LFib::Source::none) return "Active source is unknown, recalculate";
   if (active < source) return "Active Source is higher priority than new source";

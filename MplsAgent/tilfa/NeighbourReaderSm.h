@@ -5,12 +5,13 @@
 
 namespace MplsAgent::TiLfa {
 
-// A machine whose output depends on an IGP's routerIdFromVia().
+// A machine that has to know which router is behind a next hop. It asks the IGP's status (routerIdFromVia), and
+// followNeighbours() tells it when to ask again.
 class NeighbourReaderSm : public Kiv::StateMachine {
  protected:
-  // Calls changed(address) when another router may be behind the next hops with that address, on any interface: an
-  // entry of nhIpTable over a tunnel, or without an interface, counts for all interfaces. Calls replaced() at once, and
-  // each time nhIpTable is exchanged.
+  // Calls changed(address) when another router may be behind the next hops with this address, on whatever interface:
+  // one entry of the IGP's table may speak for several. Calls replaced() when any next hop may have another router: at
+  // once, and each time the IGP publishes another table.
   void followNeighbours(const Ptr<const Mpls::SegmentRouting::Status>& igp, auto changed, auto replaced) {
     using Table = Mpls::IntfIpToRouterIdMappingTable;
     follow<Mpls::SegmentRouting::Status::nhIpTableAttr>(igp, [=, this](const Ptr<Table>& now, const Ptr<Table>&) {

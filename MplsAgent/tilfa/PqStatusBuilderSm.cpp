@@ -71,8 +71,8 @@ void PqStatusBuilderSm::watchSegments() {
     handleAdjacencySegmentConnectorV2(hop.link);
   });
 
-  // A segment's flag kLocal decides whether its label needs the P node's label above it. The connector maps don't have
-  // this flag, so their watches don't report its change.
+  // A segment's flag kLocal decides whether its label needs the P node's label above it. The two maps above hold the
+  // segments' SIDs, metrics and links, but not this flag, so its changes are watched here.
   SrStatus::adjSegmentTable(in_.af, [this]<class Table>() {
     watch<Table>(labels_.srStatus, [this](const AdjacencySegmentKey& key, const AdjacencySegment* before) {
       const AdjacencySegment* now = Table::read(*labels_.srStatus, key);

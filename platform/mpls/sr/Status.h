@@ -16,7 +16,7 @@ struct AdjacencySegmentFlags {
   KIV_FIELDS(Mpls::SegmentRouting::AdjacencySegmentFlags, backup, isLocal)
 };
 
-// A segment that leads over one link of its owner, or over one of several.
+// A segment that leads over one link of its owner, or over several that share the packets.
 class AdjacencySegment final : public Kiv::Entity {
  public:
   explicit AdjacencySegment(const AdjacencySegmentKey& key) : key_(key) {}
