@@ -1,5 +1,7 @@
 #include "MplsAgent/staticconfig/MplsConfigSm.h"
 
+#include <limits>
+
 #include "platform/kiv/value/Text.h"
 #include "platform/trace/Trace.h"
 
@@ -211,8 +213,6 @@ void MplsConfigSm::finishResolveRouteReview() {
   TRACE_DECISION("Review finished (Route resolution updates: {}, Pending route resolution updates {})", resolved_,
                  resolveRoute_.pending());
   resolved_ = 0;
-  if (resolveRoute_.pending() > 0) return;
-  for (const Rkm& rkm : std::exchange(unresolvable_, {})) updateRoute_.add(rkm);
 }
 
 void MplsConfigSm::updateRoute(const Rkm& rkm) {
@@ -223,11 +223,8 @@ void MplsConfigSm::updateRoute(const Rkm& rkm) {
     TRACE_DECISION("No resolvable route for rk: {}", rkm.routeKey);
     if (!published) return;
     const RouteToResolvedViaSet* own = routeResolvedViaSet_.find({rkm.routeKey, published->metric});
-    if (own && own->transientFailed) return;
-    if (resolveRoute_.pending())
-      unresolvable_.push_back(rkm);
-    else
-      deleteLfibRoute(rkm.routeKey);
+    if ((own && own->transientFailed) || waitsForResolution(rkm.routeKey)) return;
+    deleteLfibRoute(rkm.routeKey);
   } else if (published && published->metric == best->rkm.metric && rkm.metric > best->rkm.metric) {
     TRACE_DECISION("Not publishing/updating route with worse metric{}", rkm);
   } else {
@@ -240,6 +237,14 @@ void MplsConfigSm::finishUpdateRouteReview() {
   if (updateRoute_.pending() > 0) TRACE_DECISION("Re-scheduling since routes pending updates");
   TRACE_DECISION("Review finished (Route updates: {}, Pending route updates: {})", updateRoute_.reviewed(),
                  updateRoute_.pending());
+}
+
+// Whether a route of the label waits in resolveRoute_. Its turn there brings the label to updateRoute() again.
+bool MplsConfigSm::waitsForResolution(const Mpls::RouteKey& routeKey) const {
+  if (!resolveRoute_.pending()) return false;
+  for (unsigned metric = 0; metric <= std::numeric_limits<Mpls::RouteMetric>::max(); ++metric)
+    if (resolveRoute_.has({routeKey, static_cast<Mpls::RouteMetric>(metric)})) return true;
+  return false;
 }
 
 // The resolved route of the lowest metric; null when none is resolved.

@@ -63,6 +63,7 @@ class MplsConfigSm final : public Kiv::StateMachine {
   void finishResolveRouteReview();
   void updateRoute(const Rkm& rkm);
   void finishUpdateRouteReview();
+  bool waitsForResolution(const Mpls::RouteKey& routeKey) const;
   const RouteToResolvedViaSet* bestRoute(const Mpls::RouteKey& routeKey) const;
   void deleteLfibRoute(const Mpls::RouteKey& routeKey);
 
@@ -82,9 +83,6 @@ class MplsConfigSm final : public Kiv::StateMachine {
   Dependencies<Rkm, Zonet::IpGenAddr> bgpPeerMonitoredRoute_;
 
   Zok::ReviewQueue<Rkm> resolveRoute_, updateRoute_;
-  // Routes whose labels have no resolved route so far. They are reviewed again when resolveRoute_ is through, since it
-  // may find one.
-  std::vector<Rkm> unresolvable_;
   uint32_t resolved_ = 0;  // how many routes the present run of resolveRoute_ has reviewed, or handleRestart()'s walk
   Zok::WalkQueue walks_;
   bool restarting_ = false;

@@ -163,6 +163,15 @@ TEST_F(StaticConfigTest, LabelsStayWhileTheirRoutesGetAnotherMetric) {
   std::erase_if(changes->seen, [](const std::string& change) { return change[0] == '~'; });
   EXPECT_THAT(changes->seen, testing::ElementsAre("-101"));
   EXPECT_EQ(lfib->lfibRoute({109}).metric, 20);
+
+  // A label without a route goes, though others change without end.
+  statics.cli->routeDel(statics.rkm(102, 20));
+  for (uint32_t turn = 0; turn < 100; ++turn) {
+    routeIs(1000 + turn, 1, statics.pop(direct));
+    runNext();
+    host.scheduler()->currentTimeIs(now() + 0.02);
+  }
+  EXPECT_FALSE(lfib->lfibRouteHas({102}));
 }
 
 TEST_F(StaticConfigTest, TheOnlyRouteGoesOverToAnotherInputWithoutAGap) {
