@@ -73,12 +73,15 @@ void LfibSplitWriterSm<Kind>::process(const Pair& pair) {
     if (copy<Table>(pair)) return;
     if (!Kind::cleanAttr::get(*cleanup_)) {
       TRACE_DECISION("Cleanup disabled");
-    } else if (held_->keyHas(pair.key())) {
+      return;
+    }
+    // If the entry has moved, its turn for the new output may come much later in work_. Once it is there, it may be
+    // held here.
+    for (const LfibSplitType split : lfibSplitTypes)
+      if (work_.has({pair.key(), split})) copy<Table>({pair.key(), split});
+    if (held_->keyHas(pair.key())) {
       TRACE_DECISION("Deletion blocked by MBB");
     } else {
-      // If the entry has moved, its turn for the new output may come much later in work_.
-      for (const LfibSplitType split : lfibSplitTypes)
-        if (work_.has({pair.key(), split})) copy<Table>({pair.key(), split});
       TRACE_DECISION("Delete");
       Table::del(*output_->lfib(pair.lfibSplit), pair.key());
     }
