@@ -92,7 +92,6 @@ void VrfLabelConfigMergeSm::setOutputForEntry(Zonet::MplsLabel label) {
     if (!entry->dynamic) break;
   }
 
-  // Walks come to a label for many reasons, and often find a conflict that has been logged as it is.
   bool isNews = false;
   if (!conflict)
     conflicts_.take(label);

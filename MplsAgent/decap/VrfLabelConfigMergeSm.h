@@ -44,7 +44,7 @@ class VrfLabelConfigMergeSm final : public Kiv::StateMachine {
   const Ptr<const Kiv::Dir> configDir_;
   const Input cliConfig_;
   std::map<Source, Input> config_;
-  Kiv::Map<Zonet::MplsLabel, Entries> conflicts_;  // with the entries that each had when it was logged
+  Kiv::Map<Zonet::MplsLabel, Entries> conflicts_;  // with the entries last logged
   Zok::WalkQueue walks_;
 };
 

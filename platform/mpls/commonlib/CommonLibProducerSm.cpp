@@ -13,6 +13,7 @@ using Shared = LabelBindingTable;
 using Table = Mpls::LabelBindingTable;
 
 constexpr Zok::Seconds kFillingCheck = 0.1;
+constexpr uint32_t kMostFillingChecks = 600;
 
 double currentTimeUtc() {
   return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
@@ -70,7 +71,7 @@ void CommonLibProducerSm::handleInitialized() {
 }
 
 void CommonLibProducerSm::sweep() {
-  if (filling_ && !filling_->empty()) return sweepTimer_.start(kFillingCheck);
+  if (filling_ && !filling_->empty() && ++fillingChecks_ < kMostFillingChecks) return sweepTimer_.start(kFillingCheck);
   walks_.add(shared_->localLbtLabel(), [this](const auto& label) { handleLocalLabel(label); });
   walks_.add(shared_->peerLbtLabel(), [this](const auto& label) { handlePeerLabel(label); });
   const auto localFec = [this](const auto& entry) { handleLocalFec(entry.key()); };

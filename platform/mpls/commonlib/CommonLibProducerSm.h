@@ -15,8 +15,9 @@ using Lumo::Ptr;
 // everything, unless a successor has taken over.
 class CommonLibProducerSm final : public Kiv::StateMachine {
  public:
-  // Null tables count as empty: the machine then only withdraws what an earlier run has left. It does so when the gate
-  // is open and no work waits in `filling`, which counts that of the machines that fill the tables.
+  // Null tables count as empty: the machine then only withdraws what an earlier run has left. Machines that are still
+  // filling the tables count their work in `filling`. The withdrawal waits until the gate is open, and then until that
+  // work is done, or for a minute.
   CommonLibProducerSm(Ptr<const Mpls::LabelBindingTable> localLbt, Ptr<const Mpls::LabelBindingTableColl> peerLbtColl,
                       Ptr<LabelBindingTable> memtabLbt, const Ptr<Zok::TaskScheduler>& scheduler,
                       Ptr<Zok::SweepGate> sweepGate = nullptr, Ptr<const Zok::Backlog> filling = nullptr);
@@ -40,6 +41,7 @@ class CommonLibProducerSm final : public Kiv::StateMachine {
   const Ptr<LabelBindingTable> shared_;
   const Ptr<const Zok::Backlog> filling_;
   Zok::SweepTimer sweepTimer_;
+  uint32_t fillingChecks_ = 0;
   Zok::WalkQueue walks_;
 };
 

@@ -92,6 +92,20 @@ TEST_F(CommonLibProducerSmTest, PublishesWhatTheTablesSayWhateverHappensBetweenI
   EXPECT_EQ(published(), Facts());
 }
 
+TEST_F(CommonLibProducerSmTest, WhatIsLeftOverGoesWhenTheTablesAreFullOrAfterAMinute) {
+  const auto filling = Lumo::make<Zok::Backlog>(scheduler);
+  Zok::WorkTask work(nullptr, filling->scheduler(), "work", [] {});
+  for (const bool endless : {false, true}) {
+    work.scheduleTaskDelay(endless ? 100 : 2);
+    shared->localLbtLabelIs({FwdEqvClass("10.0.0.1/32"), {16}});
+    const auto machine = Kiv::machine<CommonLibProducerSm>(local, peers, shared, scheduler, nullptr, filling);
+    scheduler->runFor(endless ? 59 : 1.9);
+    EXPECT_EQ(shared->localLbtLabels(), 1u);
+    scheduler->runFor(endless ? 2 : 0.3);
+    EXPECT_EQ(shared->localLbtLabels(), 0u);
+  }
+}
+
 TEST_F(CommonLibProducerSmTest, OnlyANewLabelMovesTheTimeOfABinding) {
   const FwdEqvClass fec("10.0.0.1/32");
   shared->localLbtLabelIs({fec, {100}});
