@@ -495,6 +495,18 @@ TEST_P(TiLfaFailureTest, AfterADeferralOfAlmost5sTheFibHasTimeForTheNewAdjacency
   EXPECT_EQ(settledWay(kToR3), kOverR4);
 }
 
+TEST_P(TiLfaFailureTest, ARouteThatOnlyChangesItsMetricGetsNoMoreThan5s) {
+  neighbourIs(false);
+  for (int second = 0; second < 6; ++second) {
+    EXPECT_EQ(way(kToR3), second < 5 ? kAroundR2 : "no route") << second;
+    for (auto route : igp.igp.tables->srRoute()) {
+      ++route.metricPref.metric;
+      igp.igp.tables->srRouteIs(route);
+    }
+    runFor(1.05);
+  }
+}
+
 TEST_P(TiLfaFailureTest, ARouteOutlastsTheAdjacencyThatItNames) {
   for (const bool removed : {true, false}) {
     if (removed)

@@ -94,6 +94,7 @@ void FibSm::processRoute(const Fec& fec) {
     TRACE_DECISION("processRoute: LU-SR stitching skip BGP LU v6 prefix");
   } else if (fib_.isDeferred(fec)) {
     TRACE_DECISION("deferred for microloop avoidance");
+    if (fecConfig->deferProtectedFecProcessing()) fecChangeNumBump(*fecConfig);
   } else {
     handleFec(*fecConfig);
     if (!fecConfig->deferProtectedFecProcessing()) return;

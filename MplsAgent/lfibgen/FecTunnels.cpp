@@ -109,6 +109,11 @@ void FecTunnels::withdraw(const Fec& fec) {
   table->entryDel(id);
 }
 
+bool FecTunnels::publishes(const Fec& fec) const {
+  const FecTunnel* tunnel = mplsFecToTunnelId_.find(fec);
+  return tunnel && outputFor(fec).table->entryHas(tunnel->id);
+}
+
 void FecTunnels::handleCleanupTimer() {
   TRACE_HANDLER();
   for (const auto& table : {prefix_.table, flexAlgo_.table}) {

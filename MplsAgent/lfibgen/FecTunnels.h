@@ -35,6 +35,7 @@ class FecTunnels final : public Kiv::StateMachine {
   // weights. entropyLabel: the routers behind the vias take an entropy label.
   void publish(const FecConfig& fecConfig, const Mpls::ViaSet& viaSet, bool ucmp, bool entropyLabel);
   void withdraw(const Fec& fec);
+  bool publishes(const Fec& fec) const;
   // How many changes the table of the plain prefixes has seen.
   uint64_t sequence() const { return prefix_.table->entryControl().sequence(); }
 

@@ -50,8 +50,6 @@ LfibGenSm::LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfi
       fecConfigMap_, [this](const Fec& fec, const FecConfig::LabelStacks* before) { formerLabelsIs(fec, *before); });
   watch<Map::fecConfigAttr, FecConfig::changeNumAttr>(fecConfigMap_,
                                                       [this](const Fec& fec) { scheduleRouteReview(fec); });
-  watch<Map::fecConfigAttr, FecConfig::deferProtectedFecProcessingAttr>(
-      fecConfigMap_, [this](const Fec& fec) { cancelDelayedDelete(fec); });
   for (const auto& backlog : upstream_) watch<Zok::Backlog::emptyAttr>(backlog, [this] { handleUpstream(); });
 }
 
@@ -204,10 +202,12 @@ void LfibGenSm::updateTunnelTableSeqNum() {
 // here again.
 void LfibGenSm::reviewFec(const Fec& fec) {
   const Ptr<FecConfig> fecConfig = fecConfigMap_->fecConfig(fec);
-  if (fecConfig && fecConfig->deferProtectedFecProcessing())
+  if (fecConfig && fecConfig->deferProtectedFecProcessing()) {
     TRACE_DECISION(" FEC protected {}", fec);
-  else
+    cancelDelayedDelete(fec);
+  } else {
     computeLfibForFec(fec, fecConfig);
+  }
 }
 
 void LfibGenSm::computeLfibForFec(const Fec& fec, const Ptr<FecConfig>& fecConfig) {
@@ -249,7 +249,7 @@ void LfibGenSm::addOrRemoveLfibForFec(FecConfig& fecConfig, const InLabels& inLa
     if (!fecConfig.via().empty() && fecConfig.downstreamLsr().empty()) {
       TRACE_DECISION("  no downstream LSR");
       processRouteDelayedDelete(fec, inLabels);
-    } else if (upstreamBusy() && hasRoute(fec, inLabels)) {
+    } else if (upstreamBusy() && isPublished(fec, inLabels)) {
       TRACE_DECISION("  next hops may be out of date");
       undecided_.add({fec});
       processRouteDelayedDelete(fec, inLabels);
@@ -403,10 +403,11 @@ void LfibGenSm::removeRoute(const Fec& fec, MplsLabel label) {
   stopWaiting(fec, label);
 }
 
-bool LfibGenSm::hasRoute(const Fec& fec, const InLabels& inLabels) const {
-  return std::ranges::any_of(inLabels, [&](MplsLabel label) {
-    return lfibWriter_->lfib()->lfibRoute(Mpls::RouteKey::fromLabel(label)).fec == fec;
-  });
+// Whether the FEC has a label route or a tunnel.
+bool LfibGenSm::isPublished(const Fec& fec, const InLabels& inLabels) const {
+  return (tunnels_ && tunnels_->publishes(fec)) || std::ranges::any_of(inLabels, [&](MplsLabel label) {
+           return lfibWriter_->lfib()->lfibRoute(Mpls::RouteKey::fromLabel(label)).fec == fec;
+         });
 }
 
 bool LfibGenSm::isFree(MplsLabel label) const {

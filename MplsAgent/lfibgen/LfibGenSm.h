@@ -29,8 +29,8 @@
 // work waits upstream, a FEC that seems to have lost its way keeps its routes, for 5 s at most. It is reviewed again
 // when that work is done.
 //
-// A FEC with a TI-LFA tunnel keeps its routes while FibSm holds it back (deferProtectedFecProcessing), and has its 5 s
-// anew after that.
+// A FEC with a TI-LFA tunnel keeps its routes while FibSm holds it back (deferProtectedFecProcessing). If the IGP
+// defers the FEC's route, it has its 5 s anew after that.
 //
 // A label belongs to the FEC that its route in the LFIB names. Another FEC that claims it waits in LabelConflicts, and
 // is reviewed as soon as the label is free.
@@ -51,7 +51,8 @@ namespace MplsAgent {
 class LfibGenSm : public Kiv::StateMachine {
  public:
   // `tunnels` is null for a source that publishes no tunnels, libGrState for one that no graceful restart waits for.
-  // `upstream` counts the work of the machines that write the FecConfigs, their next hops and the labels of peers.
+  // `upstream` counts the work of the machines that write the FecConfigs and their next hops, and of those that make an
+  // IGP's labels. LfibGenFecIdInfoSm needs none.
   LfibGenSm(Ptr<const LfibGenConfig> config, Ptr<FecConfigMap> fecConfigMap,
             Ptr<const Mpls::ExtraForwardingInfo> extraForwardingInfo,
             Ptr<const Routing::Hardware::Status> routingHwStatus, Ptr<Zok::TaskScheduler> scheduler,
@@ -106,7 +107,7 @@ class LfibGenSm : public Kiv::StateMachine {
   static InLabels inLabelsOf(const FecConfig::LabelStacks& stacks);
   bool addOwnerMappings(const Fec& fec, Zonet::MplsLabel label);
   void removeRoute(const Fec& fec, Zonet::MplsLabel label);
-  bool hasRoute(const Fec& fec, const InLabels& inLabels) const;
+  bool isPublished(const Fec& fec, const InLabels& inLabels) const;
   bool isFree(Zonet::MplsLabel label) const;
   void stopWaiting(const Fec& fec, Zonet::MplsLabel label);
   void formerLabelsIs(const Fec& fec, const FecConfig::LabelStacks& stacks);

@@ -42,9 +42,6 @@ class FecConfig final : public Kiv::Entity {
   // The label routes take the label off and look the packet up in the IP routes: always, or only when the vias fail.
   KIV_VALUE(bool, popAndLookupRoute)
   KIV_VALUE(bool, backupPopAndLookupRoute)
-  // The route of a FEC with a TI-LFA tunnel has changed, and FibSm has yet to write the new vias. Until then LfibGenSm
-  // leaves the label routes as they are, for they still need the tunnel.
-  KIV_VALUE(bool, deferProtectedFecProcessing)
   uint32_t mappedDownstream_ = 0;  // how many routers are in both mappedLsr and downstreamLsr; here it fills padding
 
  public:
@@ -92,6 +89,10 @@ class FecConfig final : public Kiv::Entity {
   // The tunnel that LfibGenSm has made of that path, and that this reference keeps in the tunnel table.
   const RepairTunnel& repairTunnel() const { return repair().tunnel; }
   void repairTunnelIs(RepairTunnel tunnel) { repairIs(&Repair::tunnel, std::move(tunnel)); }
+  // The route of a FEC with such a tunnel has changed, and FibSm has yet to write the new vias. Until then LfibGenSm
+  // leaves the label routes as they are, for they still need the tunnel.
+  bool deferProtectedFecProcessing() const { return repair().deferred; }
+  void deferProtectedFecProcessingIs(bool defer) { repairIs(&Repair::deferred, defer); }
   // The router behind a via is no longer known, but because of such a tunnel the via keeps it, until FibSm next reads
   // the FEC's route.
   bool keepsLostRouter() const { return repair().keepsLostRouter; }
@@ -100,7 +101,7 @@ class FecConfig final : public Kiv::Entity {
  private:
   struct Repair {
     Cspf::Lfa::PqIdx pathIdx = Cspf::Lfa::kNoPqIdx;
-    bool keepsLostRouter = false;
+    bool deferred = false, keepsLostRouter = false;
     double pathLastUpdated = 0;
     RepairTunnel tunnel;
   };
