@@ -7,6 +7,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <type_traits>
 #include <utility>
 
@@ -31,6 +32,11 @@ struct WalkPlace {
     for (WalkPlace* walk = first; walk; walk = walk->next)
       if (walk->body == from) walk->body = to;
   }
+  static bool isWalked(const void* body) {
+    const WalkPlace* walk = first;
+    while (walk && walk->body != body) walk = walk->next;
+    return walk;
+  }
 
   void* body;
   uint32_t at = 0;
@@ -47,10 +53,10 @@ void* allocateMembers(size_t bytes);
 // Unordered storage of members that have a key().
 //
 // Most collections are tiny, a few are huge: an empty one is a pointer, up to eight members are a short array, more are
-// hashed over slots that never move, and grow without ever stopping to rehash. The low bits of std::hash choose a key's
-// place, so they have to differ. Where the alignment of the members leaves 4 bytes free, the hash is stored there.
-//
-// Any change may be made during a walk, the end of the collection included; a walk visits each member that stays.
+// hashed over slots, which grow without ever stopping to rehash, and are given back when nearly all of them are free.
+// The low bits of std::hash choose a key's place, so they have to differ. Where the alignment of the members leaves 4
+// bytes free, the hash is stored there. Any change may be made during a walk, the end of the collection included; a
+// walk visits each member that stays.
 template <class Member>
 class Collection {
  public:
@@ -131,7 +137,10 @@ class Collection {
     std::destroy_at(&s.member);
     s.next = kFree | body_->free;
     body_->free = i;
-    if (--body_->live == 0) clear();
+    if (--body_->live == 0)
+      clear();
+    else if (body_->live < body_->end / kSparse && !WalkPlace::isWalked(body_))
+      compact();
     return result;
   }
 
@@ -141,11 +150,7 @@ class Collection {
     if (!body) return;
     WalkPlace::moved(body, nullptr);
     auto destroySome = [body, at = 0u]() mutable { return Collection::destroySome(body, at); };
-    if (body->end > kMany && Remains::collected())
-      Remains::add(destroySome);
-    else
-      while (destroySome()) {
-      }
+    destroy(body->end, destroySome);
   }
 
   // Calls f(member) for each member. Faster than a Walk, but f must not change the collection.
@@ -188,6 +193,7 @@ class Collection {
   static constexpr uint32_t kShort = 8;
   static constexpr uint32_t kFirst = 16;   // slots in the first segment; each later one has twice as many
   static constexpr uint32_t kMany = 1000;  // a collection with more slots is destroyed in slices
+  static constexpr uint32_t kSparse = 64;  // one that uses fewer than 1 of so many slots is compacted
 
   static constexpr uint32_t kHuge = 100'000;
   static constexpr bool kKeepsHash = alignof(Member) > alignof(uint32_t);
@@ -304,17 +310,51 @@ class Collection {
     }
     body_->live = old->live;
     while (body_->end < old->end) {
-      const uint32_t i = body_->end++;
-      if (body_->isLarge()) splitBucket(i);
-      Slot &from = slotOf(old, i), &to = slot(i);
-      std::construct_at(&to.member, std::move(from.member));
-      std::destroy_at(&from.member);
-      to.next = kEnd;
-      to.kept = from.kept;
-      if (body_->isLarge()) link(i);
+      moveMember(slotOf(old, body_->end), slot(body_->end));
+      useNextSlot();
     }
     WalkPlace::moved(old, body_);
     std::free(old);
+  }
+  // Moves the members of a nearly empty collection to its first slots, and frees the segments behind them. That takes
+  // no memory, so it can't fail. It looks for the members in the buckets, which lie closer together than the slots.
+  void compact() {
+    uint32_t to = 0;
+    for (uint32_t segment = 0, first = 0; first < body_->end; first += segmentSize(segment++))
+      for (const uint32_t i : std::span(head(first), std::min(segmentSize(segment), body_->end - first)))
+        if (i != kEnd) moveChain(i, to);
+    body_->end = 0;
+    body_->free = kEnd;
+    while (body_->end < body_->live) useNextSlot();
+    // New members find room in one segment more than the present ones need.
+    for (uint32_t last = segmentOf(body_->capacity) - 1; last > segmentOf(body_->end - 1) + 1; --last) {
+      body_->capacity -= segmentSize(last);
+      destroy(segmentSize(last), [memory = segments(body_)[last]] { return std::free(memory), false; });
+    }
+  }
+  // Moves the members of a bucket that lie too far behind to free slots from `to` on.
+  void moveChain(uint32_t i, uint32_t& to) {
+    while (i != kEnd) {
+      Slot& from = largeSlot(body_, i);
+      if (i >= body_->live) {
+        while (!(largeSlot(body_, to).next & kFree)) ++to;
+        moveMember(from, largeSlot(body_, to));
+      }
+      i = from.next;
+    }
+  }
+  static void moveMember(Slot& from, Slot& to) {
+    std::construct_at(&to.member, std::move(from.member));
+    std::destroy_at(&from.member);
+    to.next = kEnd;
+    to.kept = from.kept;
+  }
+  // For a slot that has its member already.
+  void useNextSlot() {
+    const uint32_t i = body_->end++;
+    if (!body_->isLarge()) return;
+    splitBucket(i);
+    link(i);
   }
   void addSegment() {
     const uint32_t count = segmentOf(body_->capacity);
@@ -329,6 +369,14 @@ class Collection {
     }
     segments(body_)[count] = segment;
     body_->capacity += segmentSize(count);
+  }
+  // Calls destroySome() until it returns false: for many slots in slices.
+  static void destroy(uint32_t slots, auto destroySome) {
+    if (slots > kMany && Remains::collected())
+      Remains::add(destroySome);
+    else
+      while (destroySome()) {
+      }
   }
   // Destroys some members from slot `at` on, and frees a segment after its last member. False when nothing is left.
   static bool destroySome(Body* body, uint32_t& at) {

@@ -1,7 +1,9 @@
 #include "platform/kiv/Kiv.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
+#include <array>
 #include <functional>
 #include <map>
 #include <random>
@@ -37,6 +39,54 @@ TEST(Collection, AgreesWithAMapThroughEverySizeAndBack) {
     }
   for (Kiv::Collection<Member>::Walk walk(collection); walk.valid(); walk.next()) ASSERT_EQ(model.erase(walk->k), 1u);
   EXPECT_TRUE(model.empty());
+}
+
+TEST(Collection, GivesMemoryBackWhenNearlyEmptyAndThenGrowsAsBefore) {
+  const auto bytes = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  const size_t none = bytes();
+  Kiv::Map<uint32_t, uint64_t> map;
+  const auto fill = [&] {
+    for (uint32_t i = 0; i < 300'000; ++i) map.add({i, i});
+  };
+  fill();
+  const size_t full = bytes();
+  for (uint32_t i = 10'000; i < 300'000; ++i) map.take(i);
+  EXPECT_EQ(bytes(), full) << "it may fill again soon";
+  {
+    const Kiv::Map<uint32_t, uint64_t>::Walk walk(map);
+    for (uint32_t i = 1'000; i < 10'000; ++i) map.take(i);
+    EXPECT_EQ(bytes(), full) << "the walk would miss members that move";
+  }
+  map.take(999);
+  EXPECT_LE(bytes() - none, (full - none) / 16);
+  fill();
+  for (uint32_t i = 0; i < 300'000; ++i) ASSERT_EQ(map.find(i)->value, i);
+  EXPECT_EQ(map.size(), 300'000u);
+}
+
+TEST(Collection, WalksUnderWayVisitAllThatStaysOnceWhileMostMembersGo) {
+  Testbed::forEachSeed(100, [](std::mt19937& random) {
+    constexpr int kMembers = 3000;
+    Kiv::Set<int> set;
+    for (int i = 0; i < kMembers; ++i) set.add({i});
+    const int stays = 50 + random() % 100;  // one of so many members
+    std::array<std::map<int, int>, 2> visits;
+    Kiv::Set<int>::Walk first(set), second(set);
+    while (first.valid() || second.valid()) {
+      auto& walk = first.valid() && random() % 3 ? first : second;
+      if (!walk.valid()) continue;
+      const int present = walk->k;
+      ++visits[&walk == &second][present];
+      if (present % stays) set.take(present);
+      for (int i = random() % 8; i > 0; --i)
+        if (const int k = random() % kMembers; k % stays) set.take(k);
+      walk.next();
+    }
+    for (int i = 0; i < kMembers; ++i) {
+      EXPECT_EQ(bool(set.find(i)), i % stays == 0);
+      for (auto& seen : visits) EXPECT_TRUE(seen[i] == 1 || (seen[i] == 0 && i % stays)) << i;
+    }
+  });
 }
 
 class Leaf final : public Kiv::Entity {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <new>
 
 namespace Kiv {
 namespace {
@@ -16,7 +17,14 @@ Remains::Collector::~Collector() {
 }
 
 bool Remains::collected() { return collectors; }
-void Remains::add(std::function<bool()> destroySome) { remains.push_back(std::move(destroySome)); }
+void Remains::add(std::function<bool()> destroySome) {
+  try {
+    remains.push_back(std::move(destroySome));
+  } catch (const std::bad_alloc&) {  // removals and destructors must not fail
+    while (destroySome()) {
+    }
+  }
+}
 bool Remains::any() { return !remains.empty(); }
 
 // The destroyed members may own large collections, which join the end of the queue during the call.

@@ -3,9 +3,9 @@
 
 namespace Kiv {
 
-// The members of large collections that were cleared or destroyed. They can't be found any more, but to destroy a
-// million takes longer than the event loop may be kept busy, so the loop does that in slices, between its tasks.
-// Without an event loop they are destroyed at once.
+// What is left of large collections that were cleared or destroyed, or have become nearly empty: members that can't be
+// found any more, and storage. To destroy a million takes longer than the event loop may be kept busy, so the loop does
+// that in slices, between its tasks. Without an event loop they are destroyed at once.
 //
 // A machine has to run its handleDelete() at once, so don't keep machines in large collections.
 class Remains {
