@@ -16,7 +16,7 @@ struct ProtocolTables {
   bool operator==(const ProtocolTables&) const = default;
 
   LabelBindings bindings;
-  // The waiting work on the bindings, which this agent makes of an IGP's segments.
+  // Counts the work on the bindings of an IGP, which this agent makes from its segments.
   Ptr<const Zok::Backlog> bindingBacklog;
   // The next hops of BGP.
   Ptr<const Mpls::PrefixViaSetIndexInfo> prefixViaSetIndexInfo;
