@@ -21,7 +21,9 @@ LfibSplitWriterSm<Kind>::LfibSplitWriterSm(Ptr<const Mpls::LfibStatus> lfib, Ptr
             }),
       walks_(this, scheduler, Kind::name) {
   Kind::tables([this]<class Table>() { watch<Table>(lfib_, [this](const Key& key) { handleEntry(key); }); });
-  watch<typename Splits::keyAttr>(splits_, [this](const Pair& pair) { addWork(pair); });
+  watch<typename Splits::keyAttr>(splits_, [this](const Pair& pair) {
+    if (!addWork(pair)) moved_.add({pair.key()});
+  });
   watch<typename Kind::cleanAttr>(cleanup_, [this] { handleClean(); });
   watch<typename Held::keyAttr>(held_, [this](const Key& key) { handleMbb(key); });
 }
@@ -61,24 +63,25 @@ void LfibSplitWriterSm<Kind>::handleClean() {
 }
 
 template <class Kind>
-void LfibSplitWriterSm<Kind>::addWork(const Pair& pair) {
+bool LfibSplitWriterSm<Kind>::addWork(const Pair& pair) {
   TRACE_HANDLER(pair.key(), pair.lfibSplit);
-  work_.add(pair);
+  return work_.add(pair);
 }
 
 template <class Kind>
 void LfibSplitWriterSm<Kind>::process(const Pair& pair) {
   TRACE_HANDLER(pair.key(), pair.lfibSplit);
   const bool known = Kind::table(pair.key(), [&]<class Table>() {
+    const Pair* next = work_.next();
+    const bool mayHaveMoved = (moved_.size() && moved_.take(pair.key())) || (next && next->key() == pair.key());
     if (copy<Table>(pair)) return;
     if (!Kind::cleanAttr::get(*cleanup_)) {
       TRACE_DECISION("Cleanup disabled");
       return;
     }
-    // If the entry has moved, its turn for the new output may come much later in work_. Once it is there, it may be
-    // held here.
-    for (const LfibSplitType split : lfibSplitTypes)
-      if (work_.has({pair.key(), split})) copy<Table>({pair.key(), split});
+    // The new output gets the entry before this one loses it. Once it is there, it may be held here.
+    if (mayHaveMoved)
+      for (const LfibSplitType split : lfibSplitTypes) copy<Table>({pair.key(), split});
     if (held_->keyHas(pair.key())) {
       TRACE_DECISION("Deletion blocked by MBB");
     } else {

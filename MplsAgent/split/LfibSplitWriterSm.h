@@ -31,7 +31,7 @@ class LfibSplitWriterSm final : public Kiv::StateMachine {
   void handleEntry(const Key& key);
   void handleMbb(const Key& key);
   void handleClean();
-  void addWork(const Pair& pair);
+  bool addWork(const Pair& pair);
   void process(const Pair& pair);
   template <class Table>
   bool copy(const Pair& pair);
@@ -44,6 +44,9 @@ class LfibSplitWriterSm final : public Kiv::StateMachine {
   const Ptr<const Held> held_;
   const Ptr<const LfibOutput> output_;
   Zok::ReviewQueue<Pair> work_;
+  // Entries whose splits have changed while they waited in work_. Their turn for the old output may come long before
+  // that for the new one.
+  Kiv::Set<Key> moved_;
   Zok::WalkQueue walks_;
   uint64_t workDone_ = 0;
   std::deque<std::pair<uint64_t, std::function<void()>>> waiters_;  // each with the workDone_ that it waits for

@@ -17,11 +17,13 @@ class ReviewQueue {
         delay_(delay),
         task_(owner, std::move(scheduler), std::move(name), [this] { run(); }) {}
 
-  // The first waiting key starts the delay; later keys don't move it. A key added during a run gets no delay.
-  void add(const Key& key) {
-    if (!waiting_.add({key})) return;
+  // The first waiting key starts the delay; later keys don't move it. A key added during a run gets no delay. False
+  // when the key waits already: it keeps its place.
+  bool add(const Key& key) {
+    if (!waiting_.add({key})) return false;
     order_.push_back(key);
     if (!task_.taskScheduled()) task_.scheduleTaskDelay(running_ ? 0 : delay_);
+    return true;
   }
   // Cuts the delay short for what waits.
   void runNow() {
@@ -36,6 +38,8 @@ class ReviewQueue {
     task_.stopTimerTask();
   }
   bool has(const Key& key) const { return waiting_.find(key); }
+  // The key whose turn is next; null when none waits.
+  const Key* next() const { return order_.empty() ? nullptr : &order_.front(); }
   uint32_t pending() const { return waiting_.size(); }
   // How many keys the present or the last run has taken out.
   uint32_t reviewed() const { return reviewed_; }
