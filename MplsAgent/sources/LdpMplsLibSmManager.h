@@ -13,8 +13,9 @@
 // The bindings decide for which FECs the source has a FecConfig. Each new FecConfig wakes LdpLfibNexthopSmManager,
 // which asks the next-hop resolvers for the FEC's address, and writes the next hops of their answers into the
 // FecConfig. This takes some turns of the event loop, as a changed answer goes into a queue first. The import of the
-// bindings also begins and ends in turns of its own, when the peers' addresses are published or withdrawn, and first
-// copies in slices what is there. After that, it copies each change inside the change's notice.
+// bindings begins in a turn of its own once the peers' addresses are published, and copies in slices what is there.
+// From then on it copies each change inside the change's notice. It ends in a turn of its own, too, when the addresses
+// are withdrawn.
 
 namespace MplsAgent {
 
