@@ -212,9 +212,12 @@ class Watchman {
     const Mpls::LfibStatus& lfib = *member.router.transit;
     if (changed(seen.lfib, lfib.lfibRouteControl().sequence() + lfib.viaSetControl().sequence() +
                                lfib.mplsViaControl().sequence() + lfib.extFecViaControl().sequence())) {
-      for (const auto& [label, links] : seen.links)
+      // A route that is about to leave the output may lead to a via set that has been rewritten for other routes.
+      for (const auto& [label, links] : seen.links) {
+        if (!hasSegment(member, label)) continue;
         for (const Branch& branch : walk(network_, node, {label}))
           EXPECT_TRUE(branch.legs.empty() || links.contains(branch.legs[0].hop.link)) << label << ": " << branch;
+      }
     }
     if (changed(seen.tunnels,
                 member.srTunnels->entryControl().sequence() + member.flexAlgoTunnels->entryControl().sequence())) {
@@ -223,6 +226,11 @@ class Watchman {
         EXPECT_TRUE(!before.contains(id) || before.at(id) == end)
             << "R" << node << ": " << id << " now ends at " << end;
     }
+  }
+
+  static bool hasSegment(const Network::Member& member, uint32_t label) {
+    const auto& status = member.igp.status;
+    return status->adjacencySegmentHas({{label, true}, false}) || status->adjacencySegmentHas({{label, true}, true});
   }
 
   using Ends = std::map<Tunnel::TunnelTable::TunnelId, Mpls::FwdEqvClass>;
