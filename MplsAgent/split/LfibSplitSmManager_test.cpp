@@ -139,6 +139,31 @@ TEST(LfibSplit, CleanupWaitsForTheAgentsOwnWorkOnlyAndNotForEver) {
   }
 }
 
+// The limit of the wait may end while labels that an earlier run has left in another output still wait for the new one.
+TEST(LfibSplit, TheCleanupTakesNoLabelOutOfItsLastOutput) {
+  constexpr uint32_t kLabels = 500;
+  Split split;
+  const LfibStatus &from = *split.output->lfib(decap), &to = *split.output->lfib(transit);
+  split.config->mplsRoutingIs(true);
+  for (uint32_t label = 1; label <= kLabels; ++label) split.output->lfib(decap)->lfibRouteIs({.routeKey = {label}});
+  split.start();
+  split.scheduler->sliceIs(10);
+  Zok::WorkTask busy(nullptr, split.scheduler, "busy", [&] { busy.scheduleTask(); });
+  busy.scheduleTask();
+  split.scheduler->currentTimeIs(59.9);
+  for (int turn = 0; turn < 300; ++turn) split.scheduler->runNext();
+  const Mpls::LfibViaSetKey key{.id = 1, .source = Mpls::LFib::Source::ldp};
+  for (uint32_t label = kLabels; label > 0; --label) split.lfib->lfibRouteIs({.routeKey = {label}, .viaSetKey = key});
+  split.lfib->viaSetIs(LfibViaSet(key));
+  split.scheduler->currentTimeIs(60.1);
+  for (int turn = 0; turn < 2000; ++turn) {
+    split.scheduler->runNext();
+    for (uint32_t label = 1; label <= kLabels; ++label)
+      ASSERT_TRUE(from.lfibRouteHas({label}) || to.lfibRouteHas({label})) << label;
+  }
+  EXPECT_EQ(from.lfibRoutes(), 0u);
+}
+
 // An mLDP tree with so many labels, whose packets end here, go on to another router, or both.
 struct Tree : Split {
   static constexpr auto kSource = Mpls::LFib::Source::mldp;

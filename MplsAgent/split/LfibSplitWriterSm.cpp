@@ -58,7 +58,10 @@ void LfibSplitWriterSm<Kind>::handleClean() {
   if (!Kind::cleanAttr::get(*cleanup_)) return;
   for (LfibSplitType split : lfibSplitTypes)
     Kind::tables([&]<class Table>() {
-      walks_.add(Table::of(*output_->lfib(split)), [this, split](const auto& entry) { process({entry.key(), split}); });
+      walks_.add(Table::of(*output_->lfib(split)), [this, split](const auto& entry) {
+        if (!splits_->keyHas({entry.key(), split})) moved_.add({entry.key()});
+        process({entry.key(), split});
+      });
     });
 }
 
@@ -71,17 +74,17 @@ bool LfibSplitWriterSm<Kind>::addWork(const Pair& pair) {
 template <class Kind>
 void LfibSplitWriterSm<Kind>::process(const Pair& pair) {
   TRACE_HANDLER(pair.key(), pair.lfibSplit);
+  const bool moved = moved_.size() && moved_.take(pair.key());
   const bool known = Kind::table(pair.key(), [&]<class Table>() {
-    const Pair* next = work_.next();
-    const bool mayHaveMoved = (moved_.size() && moved_.take(pair.key())) || (next && next->key() == pair.key());
+    if (moved)
+      for (const LfibSplitType split : lfibSplitTypes) copy<Table>({pair.key(), split});
     if (copy<Table>(pair)) return;
     if (!Kind::cleanAttr::get(*cleanup_)) {
       TRACE_DECISION("Cleanup disabled");
       return;
     }
     // The new output gets the entry before this one loses it. Once it is there, it may be held here.
-    if (mayHaveMoved)
-      for (const LfibSplitType split : lfibSplitTypes) copy<Table>({pair.key(), split});
+    if (const Pair* next = work_.next(); next && next->key() == pair.key()) copy<Table>(Pair(*next));
     if (held_->keyHas(pair.key())) {
       TRACE_DECISION("Deletion blocked by MBB");
     } else {

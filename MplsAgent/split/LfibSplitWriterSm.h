@@ -44,8 +44,8 @@ class LfibSplitWriterSm final : public Kiv::StateMachine {
   const Ptr<const Held> held_;
   const Ptr<const LfibOutput> output_;
   Zok::ReviewQueue<Pair> work_;
-  // Entries whose splits have changed while they waited in work_. Their turn for the old output may come long before
-  // that for the new one.
+  // Entries whose turn for their old output may come long before that for the new one: their splits have changed while
+  // they waited in work_, or handleClean() has met them. At their next turn they are written to all their outputs.
   Kiv::Set<Key> moved_;
   Zok::WalkQueue walks_;
   uint64_t workDone_ = 0;
