@@ -495,14 +495,15 @@ TEST_P(TiLfaFailureTest, AfterADeferralOfAlmost5sTheFibHasTimeForTheNewAdjacency
   EXPECT_EQ(settledWay(kToR3), kOverR4);
 }
 
-TEST_P(TiLfaFailureTest, ARouteThatOnlyChangesItsMetricGetsNoMoreThan5s) {
+TEST_P(TiLfaFailureTest, OtherNewsOfARouteGiveItNoMoreThan5s) {
   neighbourIs(false);
   for (int second = 0; second < 6; ++second) {
-    EXPECT_EQ(way(kToR3), second < 5 ? kAroundR2 : "no route") << second;
+    EXPECT_EQ(way(kToR3) == "no route", second == 5) << second;
     for (auto route : igp.igp.tables->srRoute()) {
       ++route.metricPref.metric;
       igp.igp.tables->srRouteIs(route);
     }
+    igp.igp.globalBlockIs(igp.router(6), {second % 2 ? 600000u : 610000u, 1000});
     runFor(1.05);
   }
 }

@@ -94,12 +94,14 @@ void FibSm::processRoute(const Fec& fec) {
     TRACE_DECISION("processRoute: LU-SR stitching skip BGP LU v6 prefix");
   } else if (fib_.isDeferred(fec)) {
     TRACE_DECISION("deferred for microloop avoidance");
-    // Brings the FEC to LfibGenSm, which no longer counts down to the removal of its label routes.
-    if (fecConfig->deferProtectedFecProcessing()) fecChangeNumBump(*fecConfig);
+    if (!fecConfig->deferProtectedFecProcessing()) return;
+    fecConfig->deferredByIgpIs(true);
+    fecChangeNumBump(*fecConfig);
   } else {
     handleFec(*fecConfig);
     if (!fecConfig->deferProtectedFecProcessing()) return;
     fecConfig->deferProtectedFecProcessingIs(false);
+    fecConfig->deferredByIgpIs(false);
     TRACE_DECISION("no longer deferred");
     fecChangeNumBump(*fecConfig);
   }

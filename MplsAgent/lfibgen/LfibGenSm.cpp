@@ -179,7 +179,7 @@ void LfibGenSm::handleDueDeletions() {
   while (reacts() && routeDelayedDelete_.first().time <= scheduler->currentTime()) {
     const Fec fec = routeDelayedDelete_.first().fec;
     reviewFec(fec);
-    LUMO_ASSERT(!routeDelayedDelete_.fecTimeHas(fec));
+    routeDelayedDelete_.delFec(fec);  // reviewFec() leaves the FEC in while FibSm holds it back
     if (scheduler->taskShouldYield()) break;
   }
   deletionTimer_.expirationTimeIs(routeDelayedDelete_.first().time);
@@ -198,13 +198,13 @@ void LfibGenSm::updateTunnelTableSeqNum() {
   if (libGrState_->tunnelProducer()) libGrState_->tunnelTableSeqNumIs(tunnels_->sequence());
 }
 
-// FibSm holds a FEC back by deferProtectedFecProcessing. When it resets that, it raises changeNum, which brings the FEC
-// here again.
+// FibSm holds a FEC back by deferProtectedFecProcessing. It raises changeNum when it finds that the IGP defers the
+// route, and when it resets the hold; both bring the FEC here.
 void LfibGenSm::reviewFec(const Fec& fec) {
   const Ptr<FecConfig> fecConfig = fecConfigMap_->fecConfig(fec);
   if (fecConfig && fecConfig->deferProtectedFecProcessing()) {
     TRACE_DECISION(" FEC protected {}", fec);
-    cancelDelayedDelete(fec);
+    if (fecConfig->deferredByIgp()) cancelDelayedDelete(fec);
   } else {
     computeLfibForFec(fec, fecConfig);
   }

@@ -93,6 +93,9 @@ class FecConfig final : public Kiv::Entity {
   // leaves the label routes as they are, for they still need the tunnel.
   bool deferProtectedFecProcessing() const { return repair().deferred; }
   void deferProtectedFecProcessingIs(bool defer) { repairIs(&Repair::deferred, defer); }
+  // FibSm still waits because the IGP defers that route.
+  bool deferredByIgp() const { return repair().deferredByIgp; }
+  void deferredByIgpIs(bool deferred) { repairIs(&Repair::deferredByIgp, deferred); }
   // The router behind a via is no longer known, but because of such a tunnel the via keeps it, until FibSm next reads
   // the FEC's route.
   bool keepsLostRouter() const { return repair().keepsLostRouter; }
@@ -101,7 +104,7 @@ class FecConfig final : public Kiv::Entity {
  private:
   struct Repair {
     Cspf::Lfa::PqIdx pathIdx = Cspf::Lfa::kNoPqIdx;
-    bool deferred = false, keepsLostRouter = false;
+    bool deferred = false, deferredByIgp = false, keepsLostRouter = false;
     double pathLastUpdated = 0;
     RepairTunnel tunnel;
   };
